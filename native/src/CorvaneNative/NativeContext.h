@@ -1,0 +1,64 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "CorvaneNative/ServiceSession.h"
+#include "CorvaneNative/VideoConfig.h"
+#include "CorvaneNative/VideoSnapshot.h"
+
+// Everything the add-on holds between initialize() and the end of its environment. One in a process.
+// JavaScript thread only, but for the functions marked otherwise. Callbacks may call any function here, and may throw.
+class NativeContext {
+ public:
+  using LineCallback = std::function<void(const std::string& line)>;
+
+  static void create(std::string adbPath, std::string serviceBinaryPath);
+  static void destroy();
+  // Null before create() and after destroy(). Any thread; the "Native" thread finds it until that thread has ended.
+  static NativeContext* instance();
+
+  ~NativeContext();
+
+  // Any thread.
+  const std::string& adbPath() const { return adbPath_; }
+  const std::string& serviceBinaryPath() const { return serviceBinaryPath_; }
+  void pushInfoLog(std::string line);
+  void pushErrorLog(std::string line);
+
+  // Call back once for each queued line, oldest first. A line whose callback threw stays queued, with those behind it.
+  void processLogInfo(const LineCallback& callback);
+  void processLogError(const LineCallback& callback);
+
+  void clearAdbDevice();
+  void setAdbDevice(std::string serial);
+  void clearMetricsTraceConfig();
+  void setMetricsTraceConfig(std::shared_ptr<const std::string> config);
+  void processMetrics(int32_t spacingMilliseconds, const SampleCallback& callback);
+  void clearVideoConfig();
+  void setVideoConfig(std::shared_ptr<const VideoConfig> config);
+  // Clear the pixels, then draw what there is to show, letterboxed.
+  void fetchVideoFrame(uint8_t* pixels, uint16_t width, uint16_t height);
+  void clearVideoSnapshot();
+  void setVideoSnapshot(int64_t time);
+  void fetchVideoSnapshotFrame(uint8_t* pixels, uint16_t width, uint16_t height);
+
+ private:
+  NativeContext(std::string adbPath, std::string serviceBinaryPath);
+  void processLog(std::vector<std::string>& queue, const LineCallback& callback);
+
+  const std::string adbPath_;
+  const std::string serviceBinaryPath_;
+  std::mutex mutex_;  // guards the two queues
+  std::vector<std::string> infoLogs_;
+  std::vector<std::string> errorLogs_;
+  // Shared with the call that runs a callback, which may replace the session.
+  std::shared_ptr<ServiceSession> serviceSession_;
+  std::shared_ptr<const std::string> metricsTraceConfig_;
+  std::shared_ptr<const VideoConfig> videoConfig_;
+  std::unique_ptr<VideoSnapshot> videoSnapshot_;
+};

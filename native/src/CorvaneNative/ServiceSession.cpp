@@ -1,0 +1,4 @@
+#include "CorvaneNative/ServiceSession.h"
+
+struct ServiceSession::State {};
+ServiceSession::~ServiceSession() = default;

@@ -1,0 +1,4 @@
+#include "CorvaneNative/VideoSnapshot.h"
+
+struct VideoSnapshot::State {};
+VideoSnapshot::~VideoSnapshot() = default;

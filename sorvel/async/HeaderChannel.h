@@ -1,0 +1,34 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "sorvel/metadata/RpcMetadata.h"
+#include "sorvel/StringMap.h"
+
+namespace sorvel {
+
+namespace transport {
+class THeader;
+}
+
+// What a channel adds to every request's header.
+class HeaderChannel {
+ public:
+  virtual ~HeaderChannel() = default;
+
+  void setPersistentHeader(const std::string& key, const std::string& value) { persistentWriteHeaders_[key] = value; }
+  const StringMap& getPersistentWriteHeaders() const { return persistentWriteHeaders_; }
+  void setDesiredCompressionConfig(CompressionConfig config) { compressionConfig_ = std::move(config); }
+  void setLoggingContext(LoggingContext context) { loggingContext_ = std::move(context); }
+
+  // Completes a header before its request is sent.
+  void prepareHeader(transport::THeader& header);
+
+ private:
+  StringMap persistentWriteHeaders_;
+  std::optional<CompressionConfig> compressionConfig_;
+  std::optional<LoggingContext> loggingContext_;
+};
+
+}  // namespace sorvel

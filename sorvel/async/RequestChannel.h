@@ -1,0 +1,82 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "sorvel/async/MethodMetadata.h"
+#include "sorvel/async/RequestCallback.h"
+#include "sorvel/async/RpcOptions.h"
+#include "sorvel/async/StreamCallbacks.h"
+#include "sorvel/transport/THeader.h"
+#include "tavrin/io/async/DelayedDestruction.h"
+
+namespace tavrin {
+class EventBase;
+}
+
+namespace sorvel {
+
+class CloseCallback {
+ public:
+  virtual ~CloseCallback() = default;
+  virtual void channelClosed() = 0;
+};
+
+// What generated clients send their calls through. Loop thread of its event base only.
+class RequestChannel : public virtual tavrin::DelayedDestruction {
+ public:
+  using FrameworkMetadata = std::unique_ptr<tavrin::IOBuf>;
+
+  RequestChannel();
+
+  // Every call completes its callback exactly once, also when it could not be sent. An implementation overrides one
+  // overload of each pair; the other one goes through it.
+  virtual void sendRequestResponse(RpcOptions&& options, MethodMetadata&& method, SerializedRequest&& request,
+                                   std::shared_ptr<transport::THeader> header, RequestClientCallbackHolder callback,
+                                   FrameworkMetadata metadata);
+  virtual void sendRequestResponse(const RpcOptions& options, MethodMetadata&& method, SerializedRequest&& request,
+                                   std::shared_ptr<transport::THeader> header, RequestClientCallbackHolder callback,
+                                   FrameworkMetadata metadata);
+  virtual void sendRequestNoResponse(RpcOptions&& options, MethodMetadata&& method, SerializedRequest&& request,
+                                     std::shared_ptr<transport::THeader> header, RequestClientCallbackHolder callback,
+                                     FrameworkMetadata metadata);
+  virtual void sendRequestNoResponse(const RpcOptions& options, MethodMetadata&& method, SerializedRequest&& request,
+                                     std::shared_ptr<transport::THeader> header, RequestClientCallbackHolder callback,
+                                     FrameworkMetadata metadata);
+  virtual void sendRequestStream(RpcOptions&& options, MethodMetadata&& method, SerializedRequest&& request,
+                                 std::shared_ptr<transport::THeader> header, StreamClientCallback* callback,
+                                 FrameworkMetadata metadata);
+  virtual void sendRequestStream(const RpcOptions& options, MethodMetadata&& method, SerializedRequest&& request,
+                                 std::shared_ptr<transport::THeader> header, StreamClientCallback* callback,
+                                 FrameworkMetadata metadata);
+  virtual void sendRequestSink(RpcOptions&& options, MethodMetadata&& method, SerializedRequest&& request,
+                               std::shared_ptr<transport::THeader> header, SinkClientCallback* callback,
+                               FrameworkMetadata metadata);
+  virtual void sendRequestSink(const RpcOptions& options, MethodMetadata&& method, SerializedRequest&& request,
+                               std::shared_ptr<transport::THeader> header, SinkClientCallback* callback,
+                               FrameworkMetadata metadata);
+
+  // Told once, when the connection is gone. Null takes it back.
+  virtual void setCloseCallback(CloseCallback* callback) = 0;
+  // Null while the channel is on no loop.
+  virtual tavrin::EventBase* getEventBase() const = 0;
+  virtual uint16_t getProtocolId() = 0;
+
+  virtual void terminateInteraction(InteractionId id);
+  virtual InteractionId createInteraction(ViewOrOwnedString name);
+  virtual InteractionId registerInteraction(ViewOrOwnedString name, int64_t id);
+
+  // One request in so many carries a checksum; 0: none.
+  int64_t getChecksumSamplingRate() const { return checksumSamplingRate_; }
+  void setChecksumSamplingRate(int64_t rate) { checksumSamplingRate_ = rate; }
+
+ protected:
+  ~RequestChannel() override = default;
+  static InteractionId createInteractionId(int64_t id) { return InteractionId(id); }
+  static void releaseInteractionId(InteractionId&& id) { id.release(); }
+
+ private:
+  int64_t checksumSamplingRate_;
+};
+
+}  // namespace sorvel

@@ -1,0 +1,332 @@
+#pragma once
+
+#include <array>
+#include <compare>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <tuple>
+#include <type_traits>
+#include <utility>
+#include <variant>
+
+#include "sorvel/Exceptions.h"
+#include "sorvel/protocol/Protocol.h"
+#include "tavrin/io/IOBuf.h"
+
+// A record names its members once, in the order they have on the wire:
+//
+//   struct FdMetadata : Record<FdMetadata> {
+//     Field<int64_t> fdSeqNum;     // may be absent
+//     int32_t version = 0;         // always there, always written
+//     static constexpr auto fields() {
+//       return fieldList("FdMetadata", field<1>("fdSeqNum", &FdMetadata::fdSeqNum), field<3>("version", …));
+//     }
+//   };
+//
+// Everything else follows from that list: comparison, clear(), and the readers, writers and sizes in Record-inl.h,
+// which the .cpp file of the record's header instantiates for the protocols the record travels in.
+namespace sorvel {
+
+// A member that may be absent.
+template <typename T>
+class Field {
+ public:
+  using value_type = T;
+
+  Field() = default;
+  Field(T value) : value_(std::move(value)) {}
+
+  bool has_value() const noexcept { return value_.has_value(); }
+  explicit operator bool() const noexcept { return has_value(); }
+  // Null when absent.
+  T* get() noexcept { return value_ ? &*value_ : nullptr; }
+  const T* get() const noexcept { return value_ ? &*value_ : nullptr; }
+  // Throw bad_optional_field_access when absent.
+  T& value() { return require(), *value_; }
+  const T& value() const { return require(), *value_; }
+  T& operator*() { return value(); }
+  const T& operator*() const { return value(); }
+  T* operator->() { return &value(); }
+  const T* operator->() const { return &value(); }
+  T valueOr(T otherwise) const { return value_ ? *value_ : std::move(otherwise); }
+
+  // Makes it present, with the default value when it was absent.
+  T& ensure() { return value_ ? *value_ : value_.emplace(); }
+  T& set(T value) { return value_.emplace(std::move(value)); }
+  void reset() noexcept { value_.reset(); }
+
+  // Absent comes before every value.
+  friend bool operator==(const Field&, const Field&) = default;
+  friend bool operator<(const Field& a, const Field& b) { return a.value_ < b.value_; }
+
+ private:
+  void require() const {
+    if (!value_) [[unlikely]] detail::raiseBadOptionalFieldAccess();
+  }
+  std::optional<T> value_;
+};
+
+// A member that is mostly absent, kept on the heap. Copies are deep.
+template <typename T>
+class Boxed {
+ public:
+  using value_type = T;
+
+  Boxed() = default;
+  Boxed(T value) : value_(std::make_unique<T>(std::move(value))) {}
+  Boxed(const Boxed& other) : value_(other.value_ ? std::make_unique<T>(*other.value_) : nullptr) {}
+  Boxed(Boxed&&) noexcept = default;
+  Boxed& operator=(Boxed other) noexcept {
+    value_.swap(other.value_);
+    return *this;
+  }
+
+  bool has_value() const noexcept { return value_ != nullptr; }
+  explicit operator bool() const noexcept { return has_value(); }
+  T* get() noexcept { return value_.get(); }
+  const T* get() const noexcept { return value_.get(); }
+  T& ensure() {
+    if (!value_) value_ = std::make_unique<T>();
+    return *value_;
+  }
+  void reset() noexcept { value_.reset(); }
+
+  friend bool operator==(const Boxed& a, const Boxed& b) {
+    return a.value_ && b.value_ ? *a.value_ == *b.value_ : a.value_ == b.value_;
+  }
+  friend bool operator<(const Boxed& a, const Boxed& b) {
+    return a.value_ && b.value_ ? *a.value_ < *b.value_ : !a.value_ && b.value_;
+  }
+
+ private:
+  std::unique_ptr<T> value_;
+};
+
+// Binary data as a chain of buffers, maybe null. Copies share the bytes; comparison looks at them.
+struct ChainValue {
+  std::unique_ptr<tavrin::IOBuf> chain;
+
+  ChainValue() = default;
+  ChainValue(std::unique_ptr<tavrin::IOBuf> value) : chain(std::move(value)) {}
+  ChainValue(const ChainValue& other) : chain(other.chain ? other.chain->clone() : nullptr) {}
+  ChainValue(ChainValue&&) noexcept = default;
+  ChainValue& operator=(ChainValue other) noexcept {
+    chain.swap(other.chain);
+    return *this;
+  }
+  friend bool operator==(const ChainValue& a, const ChainValue& b) {
+    return a.chain && b.chain ? tavrin::IOBuf::compareContents(*a.chain, *b.chain) == 0 : a.chain == b.chain;
+  }
+};
+
+// Text that is either borrowed, from whoever keeps it alive, or owned.
+class ViewOrOwnedString {
+ public:
+  ViewOrOwnedString() = default;
+  ViewOrOwnedString(std::string owned) : owned_(std::move(owned)) {}
+  static ViewOrOwnedString borrow(std::string_view text) {
+    ViewOrOwnedString result;
+    result.borrowed_ = text;
+    return result;
+  }
+
+  std::string_view view() const noexcept { return borrowed_.data() ? borrowed_ : std::string_view(owned_); }
+  std::string str() const { return std::string(view()); }
+  void clear() noexcept { *this = {}; }
+
+  friend bool operator==(const ViewOrOwnedString& a, const ViewOrOwnedString& b) { return a.view() == b.view(); }
+  friend bool operator<(const ViewOrOwnedString& a, const ViewOrOwnedString& b) { return a.view() < b.view(); }
+
+ private:
+  std::string_view borrowed_;
+  std::string owned_;
+};
+
+template <int16_t Id, typename Member>
+struct FieldInfo {
+  static constexpr int16_t id = Id;
+  std::string_view name;
+  Member member;  // pointer to the data member
+};
+template <int16_t Id, typename Member>
+constexpr FieldInfo<Id, Member> field(std::string_view name, Member member) {
+  return {name, member};
+}
+
+template <typename... Infos>
+struct FieldList {
+  std::string_view className;
+  std::tuple<Infos...> infos;
+};
+template <typename... Infos>
+constexpr FieldList<Infos...> fieldList(std::string_view className, Infos... infos) {
+  return {className, {infos...}};
+}
+
+namespace detail {
+
+template <typename T>
+inline constexpr bool isOptionalMember = false;
+template <typename T>
+inline constexpr bool isOptionalMember<Field<T>> = true;
+template <typename T>
+inline constexpr bool isOptionalMember<Boxed<T>> = true;
+
+}  // namespace detail
+
+template <typename Self>
+struct Record {
+  // Calls visitor(info, member) for every member, in order.
+  template <typename R, typename Visitor>
+  static constexpr void visit(R& record, Visitor&& visitor) {
+    std::apply([&](const auto&... info) { (visitor(info, record.*info.member), ...); }, Self::fields().infos);
+  }
+
+  static constexpr std::string_view getClassName() { return Self::fields().className; }
+  // The name at a position from 1 on; empty for 0.
+  static std::string_view getFieldName(size_t position) {
+    std::string_view result;
+    std::apply([&](const auto&... info) { (void)((position-- == 1 ? (result = info.name, true) : false) || ...); },
+               Self::fields().infos);
+    return result;
+  }
+
+  // Back to what a new record is.
+  void clear() { self() = Self(); }
+  // No member is present. A record with a member that is always there is never empty.
+  bool isEmpty() const {
+    bool empty = true;
+    visit(self(), [&](const auto&, const auto& member) {
+      if constexpr (detail::isOptionalMember<std::remove_cvref_t<decltype(member)>>) {
+        empty = empty && !member.has_value();
+      } else {
+        empty = false;
+      }
+    });
+    return empty;
+  }
+  void swap(Self& other) noexcept { std::swap(self(), other); }
+
+  friend bool operator==(const Self& a, const Self& b) {
+    return std::apply([&](const auto&... info) { return ((a.*info.member == b.*info.member) && ...); },
+                      Self::fields().infos);
+  }
+  // Member by member, in order. Not for records that hold maps.
+  friend bool operator<(const Self& a, const Self& b) {
+    int order = 0;
+    std::apply([&](const auto&... info) { (void)((order = compare(a.*info.member, b.*info.member)) || ...); },
+               Self::fields().infos);
+    return order < 0;
+  }
+
+  // The readers stand at the record's first field header, and behind its stop marker afterwards.
+  // The writers answer the bytes written; the sizes are upper bounds for them.
+  template <typename Reader>
+  void read(Reader& reader);
+  template <typename Writer>
+  uint32_t write(Writer& writer) const;
+  template <typename Writer>
+  uint32_t serializedSize() const;
+
+  void readCompact(CompactProtocolReader& reader) { read(reader); }
+  void readBinary(BinaryProtocolReader& reader) { read(reader); }
+  uint32_t writeCompact(CompactProtocolWriter& writer) const { return write(writer); }
+  uint32_t writeBinary(BinaryProtocolWriter& writer) const { return write(writer); }
+  uint32_t compactSize() const { return serializedSize<CompactProtocolWriter>(); }
+  uint32_t binarySize() const { return serializedSize<BinaryProtocolWriter>(); }
+
+ private:
+  Self& self() { return static_cast<Self&>(*this); }
+  const Self& self() const { return static_cast<const Self&>(*this); }
+  template <typename T>
+  static int compare(const T& a, const T& b) {
+    return a < b ? -1 : b < a ? 1 : 0;
+  }
+};
+
+struct UnionMember {
+  int16_t id;
+  std::string_view name;
+};
+
+// At most one of its members. A union names them, with their types' order, as
+//
+//   struct PayloadMetadata : Union<PayloadMetadata, PayloadResponseMetadata, PayloadExceptionMetadataBase> {
+//     enum class Type : int32_t { responseMetadata = 1, exceptionMetadata = 2 };   // 0 while empty
+//     static constexpr std::string_view kClassName = "PayloadMetadata";
+//     static constexpr std::array<UnionMember, 2> kMembers{{{1, "responseMetadata"}, {2, "exceptionMetadata"}}};
+//   };
+template <typename Self, typename... Members>
+class Union {
+ public:
+  static constexpr std::string_view getClassName() { return Self::kClassName; }
+  static std::string_view getFieldName(size_t position) {
+    return position ? Self::kMembers[position - 1].name : std::string_view();
+  }
+
+  // Type{0} when no member is active.
+  auto getType() const noexcept {
+    return static_cast<typename Self::Type>(isEmpty() ? 0 : Self::kMembers[member_.index() - 1].id);
+  }
+  bool isEmpty() const noexcept { return member_.index() == 0; }
+  void clear() noexcept { member_.template emplace<0>(); }
+  void swap(Self& other) noexcept { member_.swap(other.member_); }
+
+  // By tag: get<PayloadMetadata::Type::exceptionMetadata>(). Throw bad_union_field_access for another member.
+  template <auto Tag>
+  auto& get() {
+    auto* member = getIf<Tag>();
+    if (!member) [[unlikely]] detail::raiseBadUnionFieldAccess();
+    return *member;
+  }
+  template <auto Tag>
+  const auto& get() const {
+    return const_cast<Union*>(this)->template get<Tag>();
+  }
+  template <auto Tag>
+  auto* getIf() noexcept {
+    return std::get_if<indexOf(Tag)>(&member_);
+  }
+  template <auto Tag>
+  const auto* getIf() const noexcept {
+    return std::get_if<indexOf(Tag)>(&member_);
+  }
+  // Makes the member the active one, built anew.
+  template <auto Tag, typename... Args>
+  auto& emplace(Args&&... args) {
+    return member_.template emplace<indexOf(Tag)>(std::forward<Args>(args)...);
+  }
+
+  friend bool operator==(const Self& a, const Self& b) { return a.member_ == b.member_; }
+  friend bool operator<(const Self& a, const Self& b) { return a.member_ < b.member_; }
+
+  template <typename Reader>
+  void read(Reader& reader);
+  template <typename Writer>
+  uint32_t write(Writer& writer) const;
+  template <typename Writer>
+  uint32_t serializedSize() const;
+
+  void readCompact(CompactProtocolReader& reader) { read(reader); }
+  void readBinary(BinaryProtocolReader& reader) { read(reader); }
+  uint32_t writeCompact(CompactProtocolWriter& writer) const { return write(writer); }
+  uint32_t writeBinary(BinaryProtocolWriter& writer) const { return write(writer); }
+  uint32_t compactSize() const { return serializedSize<CompactProtocolWriter>(); }
+  uint32_t binarySize() const { return serializedSize<BinaryProtocolWriter>(); }
+
+ private:
+  template <typename Tag>
+  static constexpr size_t indexOf(Tag tag) {
+    for (size_t i = 0; i < sizeof...(Members); ++i) {
+      if (Self::kMembers[i].id == static_cast<int16_t>(tag)) return i + 1;
+    }
+    throw "no member has this tag";
+  }
+
+  std::variant<std::monostate, Members...> member_;
+};
+
+}  // namespace sorvel

@@ -1,0 +1,84 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <utility>
+
+#include "sorvel/async/StreamCallbacks.h"
+#include "sorvel/metadata/RpcMetadata.h"
+#include "sorvel/transport/rocket/Types.h"
+#include "tavrin/synchronization/Hazptr.h"
+#include "tavrin/Try.h"
+
+namespace tavrin {
+class AsyncTransport;
+}
+
+namespace sorvel::rocket {
+
+using UnpackedResponse = FirstResponsePayload;
+
+class CustomCompressor;
+
+// Turns metadata and data into payloads and back: encodes the metadata record, compresses as it says, and the reverse.
+// `binaryMetadata`: the record is in the binary protocol, not the compact one. Any thread.
+class PayloadSerializer : public tavrin::HazptrObjBase<PayloadSerializer> {
+ public:
+  class Handle;
+  struct Strategy;
+
+  explicit PayloadSerializer(std::unique_ptr<Strategy> strategy);
+  ~PayloadSerializer();
+
+  // The process's serializer.
+  static Handle current();
+
+  // The data may be null. Throw when it can't be packed.
+  Payload pack(RequestRpcMetadata&& metadata, std::unique_ptr<tavrin::IOBuf> data, bool binaryMetadata,
+               tavrin::SocketFds fds, tavrin::AsyncTransport* transport) const;
+  Payload pack(StreamPayload&& payload, bool binaryMetadata, tavrin::AsyncTransport* transport) const;
+
+  // Never throw: what is wrong with a payload is the Try's exception.
+  tavrin::Try<UnpackedResponse> unpackResponse(Payload&& payload, bool binaryMetadata) const;
+  tavrin::Try<StreamPayload> unpackStreamPayload(Payload&& payload, bool binaryMetadata) const;
+
+  // A record alone, in the compact protocol.
+  template <typename Record>
+  static std::unique_ptr<tavrin::IOBuf> packRecord(const Record& record);
+  template <typename Record>
+  static size_t unpackRecord(Record& record, const tavrin::IOBuf& data);
+
+ private:
+  std::unique_ptr<Strategy> strategy_;
+};
+
+// Keeps a serializer usable while held.
+class PayloadSerializer::Handle {
+ public:
+  Handle(tavrin::HazptrHolder guard, const PayloadSerializer* serializer)
+      : guard_(std::move(guard)), serializer_(serializer) {}
+  const PayloadSerializer* operator->() const { return serializer_; }
+  const PayloadSerializer& operator*() const { return *serializer_; }
+
+ private:
+  tavrin::HazptrHolder guard_;
+  const PayloadSerializer* serializer_;
+};
+
+// Publishes one serializer; the default one until another was put there.
+class PayloadSerializerHolder {
+ public:
+  PayloadSerializerHolder() = default;
+  PayloadSerializerHolder(const PayloadSerializerHolder&) = delete;
+  PayloadSerializerHolder& operator=(const PayloadSerializerHolder&) = delete;
+  ~PayloadSerializerHolder() { reset(); }
+
+  PayloadSerializer::Handle get();
+  void replace(std::unique_ptr<PayloadSerializer::Strategy> strategy);
+  void reset();
+
+ private:
+  std::atomic<PayloadSerializer*> serializer_{nullptr};
+};
+
+}  // namespace sorvel::rocket

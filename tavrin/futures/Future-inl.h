@@ -1,0 +1,4 @@
+#pragma once
+
+#include "tavrin/futures/Future.h"
+#include "tavrin/futures/Promise.h"

@@ -1,0 +1,166 @@
+#pragma once
+
+#include <bit>
+#include <cstdint>
+#include <cstring>
+#include <memory>
+#include <string>
+#include <type_traits>
+
+#include "tavrin/io/IOBuf.h"
+#include "tavrin/io/IOBufQueue.h"
+
+namespace tavrin::io {
+
+template <typename T>
+T byteSwap(T value) {
+  if constexpr (sizeof(T) == 1) return value;
+  if constexpr (sizeof(T) == 2) return static_cast<T>(__builtin_bswap16(static_cast<uint16_t>(value)));
+  if constexpr (sizeof(T) == 4) return static_cast<T>(__builtin_bswap32(static_cast<uint32_t>(value)));
+  if constexpr (sizeof(T) == 8) return static_cast<T>(__builtin_bswap64(static_cast<uint64_t>(value)));
+}
+
+// Reads a chain as one run of bytes. A value: copying it keeps the place. The chain must not change meanwhile.
+// Reading beyond the end throws std::out_of_range "underflow".
+class Cursor {
+ public:
+  explicit Cursor(const IOBuf* chain);
+  // At most `length` bytes of the chain.
+  Cursor(const IOBuf* chain, size_t length);
+  Cursor(const Cursor& start, size_t length);
+
+  // The bytes that can be read without leaving the current buffer.
+  const uint8_t* data() const { return pos_; }
+  size_t length() const { return static_cast<size_t>(rangeEnd_ - pos_); }
+  // The same, after moving on from a buffer that is used up; empty only at the end.
+  ByteRange peekBytes();
+  bool isAtEnd();
+  size_t position() const { return passed_ + static_cast<size_t>(pos_ - rangeBegin_); }
+  // Walks the chain.
+  size_t totalLength() const;
+  bool canAdvance(size_t n) const;
+
+  template <typename T>
+  T read() {
+    static_assert(std::is_arithmetic_v<T>);
+    T value;
+    if (length() > sizeof(T)) [[likely]] {
+      std::memcpy(&value, pos_, sizeof(T));
+      pos_ += sizeof(T);
+    } else {
+      pullChecked(&value, sizeof(T));
+    }
+    return value;
+  }
+  template <typename T>
+  T readBE() {
+    return std::endian::native == std::endian::little ? byteSwap(read<T>()) : read<T>();
+  }
+  template <typename T>
+  T readLE() {
+    return std::endian::native == std::endian::little ? read<T>() : byteSwap(read<T>());
+  }
+  std::string readFixedString(size_t length);
+
+  void skip(size_t n) {
+    if (n < length()) [[likely]] {
+      pos_ += n;
+    } else {
+      skipChecked(n);
+    }
+  }
+  size_t skipAtMost(size_t n) { return n < length() ? (pos_ += n, n) : skipAtMostAcrossBuffers(n); }
+  void pull(void* destination, size_t n) {
+    if (n < length()) [[likely]] {
+      std::memcpy(destination, pos_, n);
+      pos_ += n;
+    } else {
+      pullChecked(destination, n);
+    }
+  }
+  size_t pullAtMost(void* destination, size_t n) { return pullAtMostAcrossBuffers(destination, n); }
+  // Steps back, within the chain.
+  void retreat(size_t n);
+
+  // The next n bytes as a chain that shares them.
+  void clone(std::unique_ptr<IOBuf>& out, size_t n);
+  void clone(IOBuf& out, size_t n);
+  size_t cloneAtMost(std::unique_ptr<IOBuf>& out, size_t n);
+
+  // Moves to the next range that holds bytes and returns how many; 0 at the end.
+  size_t advanceToNextBuffer();
+  size_t skipAtMostAcrossBuffers(size_t n);
+  size_t skipChecked(size_t n);
+  size_t pullAtMostAcrossBuffers(void* destination, size_t n);
+  size_t pullChecked(void* destination, size_t n);
+
+  // The distance from an earlier place on the same chain.
+  size_t operator-(const Cursor& earlier) const { return position() - earlier.position(); }
+
+ private:
+  const IOBuf* current_;
+  const IOBuf* chain_;
+  const uint8_t* rangeBegin_;
+  const uint8_t* rangeEnd_;
+  const uint8_t* pos_;
+  uint64_t passed_ = 0;
+  uint64_t remaining_ = UINT64_MAX;  // beyond rangeEnd_
+};
+
+// Appends values to a queue. It borrows the free room of the queue's last buffer; any operation of the queue itself
+// first takes in what was written. Several writers may share a queue, on one thread.
+class QueueWriter {
+ public:
+  QueueWriter() = default;
+  // Buffers are added in sizes of `growth`, doubled each time up to `maxGrowth`.
+  QueueWriter(IOBufQueue* queue, uint64_t growth, uint64_t maxGrowth);
+  QueueWriter(IOBufQueue* queue, uint64_t growth) : QueueWriter(queue, growth, growth) {}
+  QueueWriter(QueueWriter&& other) noexcept;
+  QueueWriter& operator=(QueueWriter&& other) noexcept;
+  ~QueueWriter();
+
+  void reset(IOBufQueue* queue, uint64_t growth, uint64_t maxGrowth);
+  void setGrowth(uint64_t growth, uint64_t maxGrowth);
+  uint64_t growth() const { return growth_; }
+  IOBufQueue* queue() const { return queue_; }
+
+  uint8_t* writableData() { return cache_.cachedBegin; }
+  size_t length() const { return static_cast<size_t>(cache_.cachedEnd - cache_.cachedBegin); }
+  void ensureWritable(size_t n) {
+    if (length() < n) [[unlikely]] ensureWritableSlow(n);
+  }
+  void ensureWritableSlow(size_t n);
+  // n bytes written at writableData() become part of the queue.
+  void commit(size_t n) { cache_.cachedBegin += n; }
+
+  template <typename T>
+  void write(T value) {
+    static_assert(std::is_arithmetic_v<T>);
+    ensureWritable(sizeof(T));
+    std::memcpy(cache_.cachedBegin, &value, sizeof(T));
+    cache_.cachedBegin += sizeof(T);
+  }
+  template <typename T>
+  void writeBE(T value) {
+    write(std::endian::native == std::endian::little ? byteSwap(value) : value);
+  }
+  template <typename T>
+  void writeLE(T value) {
+    write(std::endian::native == std::endian::little ? value : byteSwap(value));
+  }
+  void push(const void* data, size_t length);
+  // Links or packs a whole chain behind what was written.
+  void insert(std::unique_ptr<IOBuf> chain, bool pack = true);
+  void insert(const IOBuf& chain, bool pack = true);
+
+  // Gives the room back to the queue, if this writer holds it.
+  void flushCache();
+
+ private:
+  IOBufQueue::TailCache cache_;
+  IOBufQueue* queue_ = nullptr;
+  uint64_t growth_ = 0;
+  uint64_t maxGrowth_ = 0;
+};
+
+}  // namespace tavrin::io

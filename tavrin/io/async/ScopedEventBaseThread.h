@@ -1,0 +1,42 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <thread>
+
+#include "tavrin/io/async/EventBase.h"
+#include "tavrin/synchronization/Baton.h"
+#include "tavrin/TextRange.h"
+
+namespace tavrin {
+
+class EventBaseManager;
+
+// A thread that runs an event loop. The destructor ends the loop, and with it the base, and joins the thread.
+class ScopedEventBaseThread : public IOExecutor, public SequencedExecutor {
+ public:
+  ScopedEventBaseThread() : ScopedEventBaseThread(TextRange()) {}
+  explicit ScopedEventBaseThread(TextRange name) : ScopedEventBaseThread(EventBase::Settings(), nullptr, name) {}
+  explicit ScopedEventBaseThread(EventBaseManager* manager) : ScopedEventBaseThread(manager, TextRange()) {}
+  ScopedEventBaseThread(EventBaseManager* manager, TextRange name)
+      : ScopedEventBaseThread(EventBase::Settings(), manager, name) {}
+  // Null: the process-wide manager. Throws when the thread can't start.
+  ScopedEventBaseThread(EventBase::Settings settings, EventBaseManager* manager, TextRange name);
+  ScopedEventBaseThread(const ScopedEventBaseThread&) = delete;
+  ScopedEventBaseThread& operator=(const ScopedEventBaseThread&) = delete;
+  ~ScopedEventBaseThread() override;
+
+  EventBase* getEventBase() override { return eventBase_; }
+  void add(Function<void()> function) override { eventBase_->add(std::move(function)); }
+  bool keepAliveAcquire() noexcept override { return eventBase_->keepAliveAcquire(); }
+  void keepAliveRelease() noexcept override { eventBase_->keepAliveRelease(); }
+
+ private:
+  EventBaseManager* manager_;
+  alignas(EventBase) std::byte storage_[sizeof(EventBase)];
+  EventBase* eventBase_;
+  std::thread thread_;
+  Baton stop_;
+};
+
+}  // namespace tavrin

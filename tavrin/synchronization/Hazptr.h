@@ -1,0 +1,105 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <utility>
+
+#include "tavrin/Executor.h"
+
+// Hazard pointers: readers use an object without a lock or a count, while writers replace it. The writer retires the old
+// object; it is deleted once no reader protects it.
+namespace tavrin {
+
+class HazptrDomain;
+class HazptrObjCohort;
+class HazptrObjList;
+
+struct alignas(64) HazptrRec {
+  std::atomic<const void*> hazard{nullptr};
+  HazptrDomain* domain = nullptr;
+  HazptrRec* next = nullptr;
+  HazptrRec* nextAvailable = nullptr;
+};
+
+// First base of what can be retired.
+class HazptrObj {
+ public:
+  using Reclaim = void (*)(HazptrObj* object, HazptrObjList& children);
+
+  HazptrObj() noexcept : next_(this) {}
+  HazptrObj(const HazptrObj&) noexcept : HazptrObj() {}
+  HazptrObj& operator=(const HazptrObj&) noexcept { return *this; }
+
+  // The object leaves the owner's hands: `reclaim` frees it when it is safe. Retiring twice ends the process.
+  void retire(Reclaim reclaim);
+  void retireToCohort(HazptrObjCohort& cohort, Reclaim reclaim);
+  // Tagged objects are reclaimed by their cohort alone, at the latest when the cohort goes.
+  void setCohort(HazptrObjCohort* cohort, bool tagged);
+
+ private:
+  friend class HazptrDomain;
+  friend class HazptrObjCohort;
+  friend class HazptrObjList;
+  void prepareRetire();
+
+  Reclaim reclaim_ = nullptr;
+  HazptrObj* next_;
+  uintptr_t cohortTag_ = 0;
+};
+
+// Derive from HazptrObjBase<T> to have `delete` as the way to reclaim.
+template <typename T>
+class HazptrObjBase : public HazptrObj {
+ public:
+  using HazptrObj::retire;
+  void retire() {
+    HazptrObj::retire([](HazptrObj* object, HazptrObjList&) { delete static_cast<T*>(object); });
+  }
+};
+
+// Objects of one owner, so that its destructor can wait for all of them.
+class HazptrObjCohort {
+ public:
+  HazptrObjCohort() = default;
+  HazptrObjCohort(const HazptrObjCohort&) = delete;
+  HazptrObjCohort& operator=(const HazptrObjCohort&) = delete;
+  ~HazptrObjCohort();
+
+  // Reclaims every tagged object of the cohort before it returns.
+  void shutdownAndReclaim();
+
+ private:
+  friend class HazptrDomain;
+  friend class HazptrObj;
+  void push(HazptrObj* object);
+
+  std::atomic<HazptrObj*> retired_{nullptr};
+  std::atomic<int> count_{0};
+  std::atomic<bool> active_{true};
+  std::atomic<bool> pushedToDomainTagged_{false};
+  std::atomic<HazptrObj*> safe_{nullptr};
+};
+
+// Protects one object at a time, for the thread that holds it.
+class HazptrHolder {
+ public:
+  HazptrHolder();
+  HazptrHolder(HazptrHolder&& other) noexcept : record_(std::exchange(other.record_, nullptr)) {}
+  HazptrHolder& operator=(HazptrHolder&& other) noexcept {
+    std::swap(record_, other.record_);
+    return *this;
+  }
+  ~HazptrHolder();
+
+  // What the source points to, safe to use until reset or the holder's end. May be null.
+  template <typename T>
+  T* protect(const std::atomic<T*>& source);
+  void reset() noexcept { record_->hazard.store(nullptr, std::memory_order_release); }
+
+ private:
+  HazptrRec* record_;
+};
+
+}  // namespace tavrin
+
+#include "tavrin/synchronization/Hazptr-inl.h"
