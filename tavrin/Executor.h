@@ -44,7 +44,13 @@ class Executor::KeepAlive {
     if (executor) word_ = reinterpret_cast<uintptr_t>(executor) | (executor->keepAliveAcquire() ? 0 : kUncounted);
   }
   explicit KeepAlive(Executor& executor) noexcept : KeepAlive(&executor) {}
-  KeepAlive(const KeepAlive& other) noexcept : KeepAlive(other.get()) {}
+  KeepAlive(const KeepAlive& other) noexcept {
+    if (other.word_ & kUncounted) {
+      word_ = other.word_;
+    } else {
+      *this = KeepAlive(other.get());
+    }
+  }
   KeepAlive(KeepAlive&& other) noexcept : word_(std::exchange(other.word_, 0)) {}
   KeepAlive& operator=(KeepAlive other) noexcept {
     std::swap(word_, other.word_);
@@ -113,10 +119,6 @@ class QueuedImmediateExecutor : public InlineLikeExecutor {
  public:
   static QueuedImmediateExecutor& shared() noexcept;
   void add(Function<void()> function) override;
-
- private:
-  struct Task;
-  struct ThreadQueue;
 };
 
 // Adds everything to another executor with one fixed priority.

@@ -102,6 +102,8 @@ class RequestContextScope {
  public:
   explicit RequestContextScope(const std::shared_ptr<RequestContext>& context)
       : previous_(RequestContext::exchangeCurrentCopy(context)) {}
+  explicit RequestContextScope(std::shared_ptr<RequestContext>&& context)
+      : previous_(RequestContext::exchangeCurrent(std::move(context))) {}
   RequestContextScope(const RequestContextScope&) = delete;
   RequestContextScope& operator=(const RequestContextScope&) = delete;
   ~RequestContextScope() { RequestContext::exchangeCurrent(std::move(previous_)); }
