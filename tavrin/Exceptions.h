@@ -1,7 +1,10 @@
 #pragma once
 
 #include <cerrno>
+#include <cstddef>
+#include <cstdint>
 #include <exception>
+#include <initializer_list>
 #include <stdexcept>
 #include <string>
 #include <system_error>
@@ -84,5 +87,32 @@ void* exceptionPtrObjectAs(const std::exception_ptr& exception, const std::type_
 
 // "ECONNREFUSED" for its number; null for a number without a name.
 const char* errnoName(int error);
+
+namespace detail {
+
+// One place that checks something without which the process can't go on.
+struct SafeAssertRecord {
+  const char* expression;  // may be null
+  const char* file;
+  uint32_t line;
+  const char* function;
+};
+
+// A piece of a failed check's message: text or a number.
+struct SafeAssertPiece {
+  SafeAssertPiece(const char* text) : text(text) {}
+  SafeAssertPiece(uint64_t number) : number(number) {}
+
+  const char* text = nullptr;
+  uint64_t number = 0;
+};
+
+// Report on standard error, without allocating or locking, and abort(). The second form tells errno too.
+[[noreturn, gnu::cold]] void safeAssertFailed(const SafeAssertRecord& record,
+                                              std::initializer_list<SafeAssertPiece> message = {}) noexcept;
+[[noreturn, gnu::cold]] void safeAssertFailedWithErrno(const SafeAssertRecord& record,
+                                                       std::initializer_list<SafeAssertPiece> message = {}) noexcept;
+
+}  // namespace detail
 
 }  // namespace tavrin

@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "tavrin/TextRange.h"
@@ -41,6 +42,9 @@ std::string errnoDescription(int error);
 
 // Lines of offset, 16 bytes in hexadecimal, and their characters.
 std::string renderHexDump(const void* data, size_t size);
+// Hands each line, without its end, to sink(const std::string&).
+template <typename Sink>
+void renderHexDump(const void* data, size_t size, Sink&& sink);
 
 std::string stripCommonIndent(std::string text);
 
@@ -60,5 +64,23 @@ std::string formatWithUnit(double value, UnitScale scale, bool addSpace = true);
 // The first form moves the text behind the number and its suffix; the second wants the whole text used.
 double parseWithUnit(TextRange* text, UnitScale scale);
 double parseWithUnit(TextRange text, UnitScale scale);
+
+namespace detail {
+
+void appendPrintfCore(std::string& out, const char* format, va_list args);
+
+// Puts the line for the bytes from `offset` on into `line`; returns how many bytes it shows.
+size_t renderHexDumpLine(const void* data, size_t offset, size_t size, std::string& line);
+
+}  // namespace detail
+
+template <typename Sink>
+void renderHexDump(const void* data, size_t size, Sink&& sink) {
+  std::string line;
+  for (size_t offset = 0; offset < size;) {
+    offset += detail::renderHexDumpLine(data, offset, size, line);
+    sink(std::as_const(line));
+  }
+}
 
 }  // namespace tavrin

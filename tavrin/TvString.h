@@ -35,7 +35,8 @@ class basic_tvstring {
 
   basic_tvstring& operator=(const basic_tvstring& other);
   basic_tvstring& operator=(basic_tvstring&& other) noexcept;
-  basic_tvstring& operator=(std::string_view text);
+  basic_tvstring& operator=(std::string_view text) { return assign(text.data(), text.size()); }
+  basic_tvstring& operator=(const char* text) { return assign(text, lengthOrThrow(text)); }
 
   // Takes over a malloc()ed buffer that holds `length` characters and a zero byte in `allocated` bytes.
   static basic_tvstring adoptMalloced(char* buffer, size_t length, size_t allocated);
@@ -66,12 +67,12 @@ class basic_tvstring {
   void swap(basic_tvstring& other) noexcept;
   void push_back(char value) { appendChars(&value, 1); }
   void pop_back() { shrinkBy(1); }
+  // Here and in appendChars() the text may be a piece of this string.
   basic_tvstring& assign(const char* text, size_t length);
   basic_tvstring& append(std::string_view text) { return appendChars(text.data(), text.size()); }
   basic_tvstring& operator+=(std::string_view text) { return append(text); }
   basic_tvstring& operator+=(char value) { return appendChars(&value, 1); }
 
-  // The text may lie in this string.
   basic_tvstring& appendChars(const char* text, size_t length);
   // Grows by `delta` characters that the caller then writes; returns the first of them.
   char* expandUninitialized(size_t delta, bool expGrowth = false, bool disableSmall = false);
@@ -87,6 +88,11 @@ class basic_tvstring {
   }
 
  private:
+  bool isSmall() const noexcept;
+  bool isLarge() const noexcept;
+  // By another string too.
+  bool isShared() const noexcept;
+  void setSize(size_t size) noexcept;
   static size_t lengthOrThrow(const char* text);
   void initSmall(const char* text, size_t length) noexcept;
   void initMedium(const char* text, size_t length);

@@ -1,0 +1,342 @@
+#include "tavrin/Conv.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <limits>
+#include <type_traits>
+
+// Lets from_chars read a leading '+'. This must stay the only file that includes the header.
+#define FASTFLOAT_ALLOWS_LEADING_PLUS 1
+#include <fast_float/fast_float.h>
+
+namespace tavrin {
+namespace {
+
+struct ErrorString {
+  const char* message;
+  bool quotesInput = true;
+};
+
+constexpr std::array<ErrorString, 16> kErrorStrings = {{
+    {"Success"},
+    {"Empty input string"},
+    {"No digits found in input string"},
+    {"Integer overflow when parsing bool (must be 0 or 1)"},
+    {"Invalid value for bool"},
+    {"Non-digit character found"},
+    {"Invalid leading character"},
+    {"Overflow during conversion"},
+    {"Negative overflow during conversion"},
+    {"Unable to convert string to floating point value"},
+    {"Non-whitespace character found after end of conversion"},
+    {"Overflow during arithmetic conversion", false},
+    {"Negative overflow during arithmetic conversion", false},
+    {"Loss of precision during arithmetic conversion", false},
+    {"Unexpected number of fields resulting from a split"},
+    {"Custom conversion failed"},
+}};
+
+constexpr bool isSpace(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
+constexpr bool isDigit(char c) { return c >= '0' && c <= '9'; }
+
+const char* skipSpace(const char* begin, const char* end) { return std::find_if_not(begin, end, isSpace); }
+const char* skipDigits(const char* begin, const char* end) { return std::find_if_not(begin, end, isDigit); }
+
+// What each byte is worth at one place of a group of four digits. A byte that is no digit is worth so much that no sum
+// with it looks like four digits.
+constexpr uint16_t kNoDigit = 10000;
+
+constexpr std::array<uint16_t, 256> digitTable(uint16_t place) {
+  std::array<uint16_t, 256> table;
+  table.fill(kNoDigit);
+  for (uint16_t digit = 0; digit < 10; ++digit) table['0' + digit] = digit * place;
+  return table;
+}
+
+constexpr std::array<std::array<uint16_t, 256>, 4> kDigitTables = {digitTable(1), digitTable(10), digitTable(100),
+                                                                   digitTable(1000)};
+
+// The value of `Count` digits; kNoDigit or more when one of them is none.
+template <size_t Count>
+uint32_t digitGroup(const char* digits) {
+  uint32_t sum = 0;
+  for (size_t i = 0; i < Count; ++i) sum += kDigitTables[Count - 1 - i][static_cast<uint8_t>(digits[i])];
+  return sum;
+}
+
+constexpr char kPairs[] =
+    "000102030405060708091011121314151617181920212223242526272829303132333435363738394041424344454647484950515253545556"
+    "57"
+    "585960616263646566676869707172737475767778798081828384858687888990919293949596979899";
+
+void appendDecimal(int64_t value, std::string* out) {
+  char digits[21];
+  digits[0] = '-';
+  size_t length = writeDecimalDigits(digits + 1, value < 0 ? 0 - static_cast<uint64_t>(value) : value);
+  out->append(value < 0 ? digits : digits + 1, value < 0 ? length + 1 : length);
+}
+
+}  // namespace
+
+ConversionError makeConversionError(ConversionCode code, TextRange input) {
+  auto index = static_cast<size_t>(code);
+  if (index >= kErrorStrings.size()) {
+    static constexpr detail::SafeAssertRecord kRecord = {"index < kErrorStrings.size()", "tavrin/Conv", __LINE__,
+                                                         "makeConversionError"};
+    detail::safeAssertFailed(kRecord, {"code=", uint64_t{index}});
+  }
+  const ErrorString& error = kErrorStrings[index];
+  std::string message = error.message;
+  if (code != ConversionCode::EMPTY_INPUT || !input.empty()) {
+    const char* quote = error.quotesInput ? "\"" : "";
+    message.append(": ").append(quote).append(input.view()).append(quote);
+  }
+  return ConversionError(message, code);
+}
+
+void throwConversionErrorForRange(const TextRange& input, ConversionCode code) {
+  throwException<ConversionError>(makeConversionError(code, input));
+}
+
+void throwConversionErrorFromExpected(const Expected<TextRange, ConversionCode>& rest, ConversionCode code) {
+  throwConversionErrorForRange(rest.value(), code);
+}
+
+namespace detail {
+
+Expected<bool, ConversionCode> consumeBool(TextRange* text) noexcept {
+  const char* begin = skipSpace(text->begin(), text->end());
+  const char* end = text->end();
+  if (begin == end) return makeUnexpected(ConversionCode::EMPTY_INPUT);
+
+  auto finish = [&](bool value, size_t used) -> Expected<bool, ConversionCode> {
+    *text = TextRange(begin + used, end);
+    return value;
+  };
+  auto startsWith = [&](std::string_view word) {
+    return static_cast<size_t>(end - begin) >= word.size() &&
+           std::equal(word.begin(), word.end(), begin, [](char a, char b) { return a == (b | 0x20); });
+  };
+  switch (*begin) {
+    case '0':
+    case '1': {
+      bool value = false;
+      const char* after = skipDigits(begin, end);
+      for (const char* digit = begin; digit != after; ++digit) {
+        if (value || *digit > '1') return makeUnexpected(ConversionCode::BOOL_INTEGER_OVERFLOW);
+        value = *digit == '1';
+      }
+      return finish(value, after - begin);
+    }
+    case 't':
+    case 'T':
+      return finish(true, startsWith("true") ? 4 : 1);
+    case 'y':
+    case 'Y':
+      return finish(true, startsWith("yes") ? 3 : 1);
+    case 'f':
+    case 'F':
+      return finish(false, startsWith("false") ? 5 : 1);
+    case 'n':
+    case 'N':
+      return finish(false, startsWith("no") ? 2 : 1);
+    case 'o':
+    case 'O':
+      if (startsWith("on")) return finish(true, 2);
+      if (startsWith("off")) return finish(false, 3);
+      break;
+  }
+  return makeUnexpected(ConversionCode::BOOL_INVALID_VALUE);
+}
+
+template <typename U>
+Expected<U, ConversionCode> digitsToUnsigned(const char* begin, const char* end) noexcept {
+  // One look at the length settles whether the value fits, so the loop below needs no checks.
+  constexpr size_t kSafeDigits = std::numeric_limits<U>::digits10;
+  if (begin == end) return makeUnexpected(ConversionCode::NO_DIGITS);
+  if (static_cast<size_t>(end - begin) > kSafeDigits && *begin == '0') {
+    begin = std::find_if(begin, end, [](char c) { return c != '0'; });
+  }
+  auto length = static_cast<size_t>(end - begin);
+  if (length > kSafeDigits) {
+    constexpr U kMax = std::numeric_limits<U>::max();
+    constexpr std::string_view kMaxText = kMax == 255      ? "255"
+                                          : kMax == 65535  ? "65535"
+                                          : sizeof(U) == 4 ? "4294967295"
+                                                           : "18446744073709551615";
+    if (length > kSafeDigits + 1 || std::memcmp(begin, kMaxText.data(), length) > 0) {
+      return makeUnexpected(ConversionCode::POSITIVE_OVERFLOW);
+    }
+  }
+  uint64_t value = 0;
+  uint32_t group = 0;
+  for (; end - begin >= 4; begin += 4) {
+    group = digitGroup<4>(begin);
+    if (group >= kNoDigit) return makeUnexpected(ConversionCode::NON_DIGIT_CHARACTER);
+    value = value * 10000 + group;
+  }
+  switch (end - begin) {
+    case 3:
+      group = digitGroup<3>(begin);
+      value = value * 1000 + group;
+      break;
+    case 2:
+      group = digitGroup<2>(begin);
+      value = value * 100 + group;
+      break;
+    case 1:
+      group = digitGroup<1>(begin);
+      value = value * 10 + group;
+      break;
+  }
+  if (group >= kNoDigit) return makeUnexpected(ConversionCode::NON_DIGIT_CHARACTER);
+  return static_cast<U>(value);
+}
+
+template <typename T>
+Expected<T, ConversionCode> consumeInteger(TextRange* text) noexcept {
+  using U = std::make_unsigned_t<T>;
+  const char* begin = skipSpace(text->begin(), text->end());
+  const char* end = text->end();
+  if (begin == end) return makeUnexpected(ConversionCode::EMPTY_INPUT);
+  bool negative = false;
+  if constexpr (std::is_signed_v<T>) {
+    negative = *begin == '-';
+    if (negative || *begin == '+') {
+      if (++begin == end) return makeUnexpected(ConversionCode::NO_DIGITS);
+    } else if (!isDigit(*begin)) {
+      return makeUnexpected(ConversionCode::INVALID_LEADING_CHARACTER);
+    }
+  }
+  if (!isDigit(*begin)) return makeUnexpected(ConversionCode::NON_DIGIT_CHARACTER);
+
+  const char* after = skipDigits(begin, end);
+  auto magnitude = digitsToUnsigned<U>(begin, after);
+  U limit = std::numeric_limits<T>::max();
+  if (negative) ++limit;
+  if (!magnitude || *magnitude > limit) {
+    return makeUnexpected(negative ? ConversionCode::NEGATIVE_OVERFLOW : ConversionCode::POSITIVE_OVERFLOW);
+  }
+  *text = TextRange(after, end);
+  return static_cast<T>(negative ? U{0} - *magnitude : *magnitude);
+}
+
+template <typename T>
+Expected<T, ConversionCode> consumeFloating(TextRange* text) noexcept {
+  const char* begin = skipSpace(text->begin(), text->end());
+  if (begin == text->end()) return makeUnexpected(ConversionCode::EMPTY_INPUT);
+  T value = 0;
+  // Out of range is fine: the value is then infinity or zero.
+  auto [after, error] = fast_float::from_chars(begin, text->end(), value);
+  if (error != std::errc() && error != std::errc::result_out_of_range) {
+    return makeUnexpected(ConversionCode::FLOAT_CONVERSION_FAILED);
+  }
+  *text = TextRange(after, text->end());
+  return value;
+}
+
+template Expected<uint8_t, ConversionCode> digitsToUnsigned(const char*, const char*) noexcept;
+template Expected<uint16_t, ConversionCode> digitsToUnsigned(const char*, const char*) noexcept;
+template Expected<uint32_t, ConversionCode> digitsToUnsigned(const char*, const char*) noexcept;
+template Expected<uint64_t, ConversionCode> digitsToUnsigned(const char*, const char*) noexcept;
+template Expected<int8_t, ConversionCode> consumeInteger(TextRange*) noexcept;
+template Expected<uint8_t, ConversionCode> consumeInteger(TextRange*) noexcept;
+template Expected<int16_t, ConversionCode> consumeInteger(TextRange*) noexcept;
+template Expected<uint16_t, ConversionCode> consumeInteger(TextRange*) noexcept;
+template Expected<int32_t, ConversionCode> consumeInteger(TextRange*) noexcept;
+template Expected<uint32_t, ConversionCode> consumeInteger(TextRange*) noexcept;
+template Expected<int64_t, ConversionCode> consumeInteger(TextRange*) noexcept;
+template Expected<uint64_t, ConversionCode> consumeInteger(TextRange*) noexcept;
+template Expected<float, ConversionCode> consumeFloating(TextRange*) noexcept;
+template Expected<double, ConversionCode> consumeFloating(TextRange*) noexcept;
+
+}  // namespace detail
+
+template <typename T>
+T parseNumber(TextRange text) {
+  TextRange rest = text;
+  auto value = [&] {
+    if constexpr (std::is_same_v<T, bool>) {
+      return detail::consumeBool(&rest);
+    } else if constexpr (std::is_floating_point_v<T>) {
+      return detail::consumeFloating<T>(&rest);
+    } else {
+      return detail::consumeInteger<T>(&rest);
+    }
+  }();
+  if (!value) throwConversionErrorForRange(text, value.error());
+  if (skipSpace(rest.begin(), rest.end()) != rest.end()) {
+    throwConversionErrorForRange(rest, ConversionCode::NON_WHITESPACE_AFTER_END);
+  }
+  return *value;
+}
+
+template bool parseNumber(TextRange);
+template int8_t parseNumber(TextRange);
+template uint8_t parseNumber(TextRange);
+template int16_t parseNumber(TextRange);
+template uint16_t parseNumber(TextRange);
+template int32_t parseNumber(TextRange);
+template uint32_t parseNumber(TextRange);
+template int64_t parseNumber(TextRange);
+template uint64_t parseNumber(TextRange);
+template float parseNumber(TextRange);
+template double parseNumber(TextRange);
+
+double convertStringToDouble(const std::string& text) { return parseNumber<double>(text); }
+float convertStringToFloat(const std::string& text) { return parseNumber<float>(text); }
+int64_t parseIntegerTrimmed(const std::string& text) { return parseNumber<int64_t>(text); }
+
+size_t decimalDigitCount(uint64_t value) noexcept {
+  static constexpr auto kPowersOfTen = [] {
+    std::array<uint64_t, 20> powers = {0, 10};
+    for (size_t i = 2; i < powers.size(); ++i) powers[i] = powers[i - 1] * 10;
+    return powers;
+  }();
+  // The number of bits gives the number of digits, or one less.
+  size_t digits = (64 - __builtin_clzll(value | 1)) * 1233 >> 12;
+  return digits + (value >= kPowersOfTen[digits]);
+}
+
+size_t writeDecimalDigits(char* buffer, uint64_t value) noexcept {
+  size_t count = decimalDigitCount(value);
+  size_t left = count;
+  for (; left > 2; left -= 2) {
+    std::memcpy(buffer + left - 2, kPairs + value % 100 * 2, 2);
+    value /= 100;
+  }
+  if (left == 2) {
+    std::memcpy(buffer, kPairs + value * 2, 2);
+  } else {
+    *buffer = kPairs[value * 2 + 1];
+  }
+  return count;
+}
+
+std::string uint8ToString(uint8_t value) {
+  char digits[20];
+  return std::string(digits, writeDecimalDigits(digits, value));
+}
+
+void appendDecimalInt32(const int32_t& value, std::string* out) { appendDecimal(value, out); }
+
+void appendCStrRangeCStr(const char* a, TextRange b, const char* c, std::string* out) {
+  out->append(a).append(b.view()).append(c);
+}
+
+void appendStringCStrRange(const std::string& a, const char* b, TextRange c, std::string* out) {
+  out->append(a).append(b).append(c.view());
+}
+
+void appendCStrStringCStr(const char* a, const std::string& b, const char* c, std::string* out) {
+  out->append(a).append(b).append(c);
+}
+
+void appendCStrInt64CStrString(const char* a, int64_t b, const char* c, const std::string& d, std::string* out) {
+  out->append(a);
+  appendDecimal(b, out);
+  out->append(c).append(d);
+}
+
+}  // namespace tavrin
