@@ -6,8 +6,8 @@
 
 #include "tavrin/Executor.h"
 
-// Hazard pointers: readers use an object without a lock or a count, while writers replace it. The writer retires the old
-// object; it is deleted once no reader protects it.
+// Hazard pointers: readers use an object without a lock or a count, while writers replace it. The writer retires the
+// old object; it is deleted once no reader protects it.
 namespace tavrin {
 
 class HazptrDomain;
@@ -40,11 +40,37 @@ class HazptrObj {
   friend class HazptrDomain;
   friend class HazptrObjCohort;
   friend class HazptrObjList;
+  static constexpr uintptr_t kTagged = 1;
+
   void prepareRetire();
+  HazptrObjCohort* cohort() const { return reinterpret_cast<HazptrObjCohort*>(cohortTag_ & ~kTagged); }
 
   Reclaim reclaim_ = nullptr;
   HazptrObj* next_;
   uintptr_t cohortTag_ = 0;
+};
+
+// Retired objects on their way from one owner to the next, and the place where a reclaim function puts the children of
+// its object: they are then retired in turn. Owns nothing.
+class HazptrObjList {
+ public:
+  // The object must have its way of being reclaimed already, and be in no list.
+  void push(HazptrObj* object, HazptrObj::Reclaim reclaim) noexcept;
+
+  bool empty() const noexcept { return head_ == nullptr; }
+
+ private:
+  friend class HazptrDomain;
+  friend class HazptrObjCohort;
+  friend class HazptrObj;
+  void link(HazptrObj* object) noexcept;
+  void append(HazptrObjList& other) noexcept;
+  // Reclaims all of them and then their children, until there are none.
+  void reclaimAll() noexcept;
+
+  HazptrObj* head_ = nullptr;
+  HazptrObj* tail_ = nullptr;
+  int count_ = 0;
 };
 
 // Derive from HazptrObjBase<T> to have `delete` as the way to reclaim.
@@ -71,13 +97,17 @@ class HazptrObjCohort {
  private:
   friend class HazptrDomain;
   friend class HazptrObj;
-  void push(HazptrObj* object);
+  static constexpr int kBatch = 20;
+
+  void push(HazptrObj* object) noexcept;
+  void pushSafe(HazptrObj* object) noexcept;
+  void reclaimSafe() noexcept;
 
   std::atomic<HazptrObj*> retired_{nullptr};
   std::atomic<int> count_{0};
   std::atomic<bool> active_{true};
   std::atomic<bool> pushedToDomainTagged_{false};
-  std::atomic<HazptrObj*> safe_{nullptr};
+  std::atomic<HazptrObj*> safe_{nullptr};  // what the domain found unprotected
 };
 
 // Protects one object at a time, for the thread that holds it.

@@ -1,0 +1,170 @@
+#include "tavrin/synchronization/Hazptr.h"
+
+#include "tavrin/detail/SafeAssert.h"
+#include "tavrin/synchronization/HazptrDomain.h"
+
+namespace tavrin {
+namespace {
+
+// Free records that the thread keeps for its next holders.
+class RecordCache {
+ public:
+  static HazptrRec* take() {
+    HazptrRec* record = free_;
+    if (!record) return HazptrDomain::shared().acquireRecords(1);
+    free_ = record->nextAvailable;
+    --count_;
+    return record;
+  }
+
+  static void give(HazptrRec* record) noexcept {
+    if (count_ == limit_) {
+      if (limit_ != 0 || closed_) return HazptrDomain::shared().releaseRecord(record);
+      static thread_local Closer closer;
+      limit_ = kLimit;
+    }
+    record->hazard.store(nullptr, std::memory_order_release);
+    record->nextAvailable = free_;
+    free_ = record;
+    ++count_;
+  }
+
+ private:
+  // Holders may still come and go after it, in other destructors of the ending thread.
+  struct Closer {
+    ~Closer() {
+      closed_ = true;
+      limit_ = count_ = 0;
+      while (HazptrRec* record = std::exchange(free_, free_ ? free_->nextAvailable : nullptr)) {
+        HazptrDomain::shared().releaseRecord(record);
+      }
+    }
+  };
+
+  static constexpr int kLimit = 8;
+  static inline constinit thread_local HazptrRec* free_ = nullptr;
+  static inline constinit thread_local int count_ = 0;
+  static inline constinit thread_local int limit_ = 0;
+  static inline constinit thread_local bool closed_ = false;
+};
+
+}  // namespace
+
+HazptrHolder::HazptrHolder() : record_(RecordCache::take()) {}
+
+HazptrHolder::~HazptrHolder() {
+  if (record_) RecordCache::give(record_);
+}
+
+void HazptrObj::prepareRetire() {
+  TAVRIN_SAFE_CHECK(next_ == this,
+                    "an object was retired twice, or destroyed before: ", reinterpret_cast<uintptr_t>(this),
+                    " with next ", reinterpret_cast<uintptr_t>(next_));
+  next_ = nullptr;
+}
+
+void HazptrObj::retire(Reclaim reclaim) {
+  if (HazptrObjCohort* own = cohort()) return retireToCohort(*own, reclaim);
+  HazptrObjList list;
+  list.push(this, reclaim);
+  HazptrDomain::shared().pushRetired(list);
+}
+
+void HazptrObj::retireToCohort(HazptrObjCohort& cohort, Reclaim reclaim) {
+  prepareRetire();
+  reclaim_ = reclaim;
+  cohort.push(this);
+}
+
+void HazptrObj::setCohort(HazptrObjCohort* cohort, bool tagged) {
+  cohortTag_ = cohort ? reinterpret_cast<uintptr_t>(cohort) | (tagged ? kTagged : 0) : 0;
+}
+
+void HazptrObjList::push(HazptrObj* object, HazptrObj::Reclaim reclaim) noexcept {
+  object->prepareRetire();
+  object->reclaim_ = reclaim;
+  link(object);
+}
+
+void HazptrObjList::link(HazptrObj* object) noexcept {
+  object->next_ = head_;
+  head_ = object;
+  if (!tail_) tail_ = object;
+  ++count_;
+}
+
+void HazptrObjList::reclaimAll() noexcept {
+  while (HazptrObj* object = head_) {
+    *this = {};
+    for (HazptrObj* next; object; object = next) {
+      next = object->next_;
+      object->reclaim_(object, *this);
+    }
+  }
+}
+
+HazptrObjCohort::~HazptrObjCohort() {
+  if (active_.load(std::memory_order_relaxed)) shutdownAndReclaim();
+}
+
+void HazptrObjCohort::push(HazptrObj* object) noexcept {
+  if (!active_.load(std::memory_order_acquire)) {
+    HazptrObjList alone;
+    alone.link(object);
+    return alone.reclaimAll();
+  }
+  object->next_ = retired_.load(std::memory_order_relaxed);
+  while (!retired_.compare_exchange_weak(object->next_, object, std::memory_order_release, std::memory_order_relaxed)) {
+  }
+
+  int count = count_.fetch_add(1, std::memory_order_relaxed) + 1;
+  while (count >= kBatch && !count_.compare_exchange_weak(count, 0, std::memory_order_relaxed)) {
+  }
+  if (count >= kBatch) {
+    HazptrObjList batch;
+    for (HazptrObj *next, *taken = retired_.exchange(nullptr, std::memory_order_acquire); taken; taken = next) {
+      next = taken->next_;
+      batch.link(taken);
+    }
+    if (batch.head_ && (batch.head_->cohortTag_ & HazptrObj::kTagged)) {
+      pushedToDomainTagged_.store(true, std::memory_order_relaxed);
+    }
+    HazptrDomain::shared().pushRetired(batch);
+  }
+  if (safe_.load(std::memory_order_relaxed)) reclaimSafe();
+}
+
+void HazptrObjCohort::pushSafe(HazptrObj* object) noexcept {
+  object->next_ = safe_.load(std::memory_order_relaxed);
+  while (!safe_.compare_exchange_weak(object->next_, object, std::memory_order_release, std::memory_order_relaxed)) {
+  }
+}
+
+void HazptrObjCohort::reclaimSafe() noexcept {
+  HazptrObjList children;
+  for (HazptrObj *next, *object = safe_.exchange(nullptr, std::memory_order_acquire); object; object = next) {
+    next = object->next_;
+    object->reclaim_(object, children);
+  }
+  if (active_.load(std::memory_order_acquire)) {
+    HazptrDomain::shared().pushRetired(children);
+  } else {
+    children.reclaimAll();
+  }
+}
+
+void HazptrObjCohort::shutdownAndReclaim() {
+  active_.store(false, std::memory_order_release);
+  if (pushedToDomainTagged_.load(std::memory_order_relaxed)) {
+    HazptrDomain::shared().cleanupCohortTag(reinterpret_cast<uintptr_t>(this) | HazptrObj::kTagged);
+  }
+  reclaimSafe();
+  HazptrObjList rest;
+  for (HazptrObj *next, *object = retired_.exchange(nullptr, std::memory_order_acquire); object; object = next) {
+    next = object->next_;
+    rest.link(object);
+  }
+  rest.reclaimAll();
+}
+
+}  // namespace tavrin
