@@ -1,0 +1,211 @@
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+#include <initializer_list>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "sorvel/Exceptions.h"
+#include "sorvel/protocol/Limits.h"
+#include "sorvel/protocol/Protocol.h"
+#include "tavrin/io/Cursor.h"
+
+// What the compact and the binary protocol share: limits, runs of bytes, text maps and the shape of skipping.
+namespace sorvel::protocol {
+
+class WriterBase {
+ public:
+  // Makes the queue hold all bytes written so far.
+  void flush() { out_.flushCache(); }
+
+  uint32_t writeMessageEnd() { return 0; }
+  uint32_t writeFieldEnd() { return 0; }
+  uint32_t writeListEnd() { return leaveLevel(); }
+  uint32_t writeSetEnd() { return leaveLevel(); }
+  uint32_t writeMapEnd() { return leaveLevel(); }
+
+ protected:
+  WriterBase(tavrin::io::QueueWriter out, ExternalBufferSharing sharing)
+      : depthBudget_(initProtocolDepthLimit()), out_(std::move(out)), sharing_(sharing) {}
+
+  void enterLevel() {
+    if (--depthBudget_ == 0) [[unlikely]]
+      TProtocolException::raiseDepthLimitExceeded();
+  }
+  uint32_t leaveLevel() {
+    ++depthBudget_;
+    return 0;
+  }
+  static void requireWireSize(uint64_t size) {
+    if (size > kMaxWireSize) [[unlikely]]
+      TProtocolException::raiseSizeLimitExceeded(size, kMaxWireSize);
+  }
+  // Links the chain, or copies it where it holds bytes that it doesn't own.
+  void writeChain(const tavrin::IOBuf& chain, size_t length);
+  // 0 or 1. Ends the process when the bool holds anything else: memory is being overwritten.
+  static uint8_t checkedBool(const bool& value) {
+    uint8_t byte;
+    std::memcpy(&byte, &value, 1);
+    if (byte > 1) [[unlikely]]
+      reportInvalidBool();
+    return byte;
+  }
+
+  int64_t depthBudget_;
+  tavrin::io::QueueWriter out_;
+  ExternalBufferSharing sharing_;
+
+ private:
+  [[noreturn]] static void reportInvalidBool();
+};
+
+class ReaderBase {
+ public:
+  // Behind the last byte read.
+  const tavrin::io::Cursor& cursor() const { return in_; }
+
+  void readMessageEnd() {}
+  void readFieldEnd() {}
+  void readListEnd() { leaveLevel(); }
+  void readSetEnd() { leaveLevel(); }
+  void readMapEnd() { leaveLevel(); }
+
+  // True when that many bytes remain. Ask before making room for elements that the input only announces.
+  bool canHold(uint64_t bytes) const { return bytes <= in_.length() || in_.canAdvance(bytes); }
+
+ protected:
+  ReaderBase(const tavrin::io::Cursor& in, ExternalBufferSharing sharing)
+      : depthBudget_(initProtocolDepthLimit()),
+        in_(in),
+        stringLimit_(FLAGS_sorvel_cpp2_protocol_reader_string_limit),
+        containerLimit_(FLAGS_sorvel_cpp2_protocol_reader_container_limit),
+        sharing_(sharing) {}
+
+  void enterLevel() {
+    if (--depthBudget_ == 0) [[unlikely]]
+      TProtocolException::raiseDepthLimitExceeded();
+  }
+  void leaveLevel() { ++depthBudget_; }
+
+  void requireStringLength(int32_t length) const {
+    if (length < 0) [[unlikely]]
+      TProtocolException::raiseNegativeSize();
+    if (stringLimit_ > 0 && stringLimit_ < length) [[unlikely]] {
+      TProtocolException::raiseSizeLimitExceeded(static_cast<uint64_t>(length), static_cast<uint64_t>(stringLimit_));
+    }
+  }
+  void requireContainerSize(int32_t size) const {
+    if (size < 0) [[unlikely]]
+      TProtocolException::raiseNegativeSize();
+    // A negative limit refuses every container.
+    if (containerLimit_ != 0 && containerLimit_ < size) [[unlikely]] {
+      TProtocolException::raiseSizeLimitExceeded(static_cast<uint64_t>(size), static_cast<uint64_t>(containerLimit_));
+    }
+  }
+
+  void readBytes(std::string& out, size_t length) {
+    if (length < in_.length()) [[likely]] {
+      out.assign(reinterpret_cast<const char*>(in_.data()), length);
+      in_.skip(length);
+    } else {
+      readBytesAcrossBuffers(out, length);
+    }
+  }
+  void readChain(tavrin::IOBuf& out, size_t length);
+  // The truncated-data error when the input ends first.
+  void skipBytes(size_t length);
+
+  // Reads over one value. The reader tells how many bytes a type always has (fixedSize(), 0 when that varies) and skips
+  // what is neither struct nor container (skipScalar()).
+  template <typename Reader>
+  static void skipValue(Reader& reader, TType type, int depth) {
+    requireSkipDepth(depth);
+    TType keyType, valueType;
+    uint32_t size;
+    switch (type) {
+      case TType::STRUCT: {
+        reader.enterLevel();
+        int16_t id = 0;
+        while (reader.readFieldBeginAfter(id, type, id), type != TType::STOP) skipValue(reader, type, depth + 1);
+        return reader.leaveLevel();
+      }
+      case TType::MAP:
+        reader.readMapBegin(keyType, valueType, size);
+        skipElements(reader, size, {keyType, valueType}, depth + 1);
+        return reader.readMapEnd();
+      case TType::SET:
+      case TType::LIST:
+        reader.readListBegin(valueType, size);
+        skipElements(reader, size, {valueType}, depth + 1);
+        return reader.readListEnd();
+      default:
+        return reader.skipScalar(type);
+    }
+  }
+  // Reads over `count` elements, each made of values of these types; at once when all have a fixed size.
+  template <typename Reader>
+  static void skipElements(Reader& reader, uint32_t count, std::initializer_list<TType> types, int depth) {
+    requireSkipDepth(depth);
+    size_t elementSize = 0;
+    bool fixed = true;
+    for (TType type : types) {
+      size_t size = Reader::fixedSize(type);
+      fixed = fixed && size != 0;
+      elementSize += size;
+    }
+    if (fixed) return reader.in_.skip(count * elementSize);
+    for (; count != 0; --count) {
+      for (TType type : types) skipValue(reader, type, depth + 1);
+    }
+  }
+
+  int64_t depthBudget_;
+  tavrin::io::Cursor in_;
+  int32_t stringLimit_;
+  int32_t containerLimit_;
+  ExternalBufferSharing sharing_;
+
+ private:
+  static void requireSkipDepth(int depth) {
+    if (depth >= FLAGS_sorvel_protocol_max_depth) [[unlikely]]
+      TProtocolException::raiseDepthLimitExceeded();
+  }
+  void readBytesAcrossBuffers(std::string& out, size_t length);
+};
+
+// Text pairs of any container, in its order.
+template <typename Writer, typename Pairs>
+uint32_t writeTextMap(Writer& writer, const Pairs& pairs) {
+  if (pairs.size() > kMaxWireSize) [[unlikely]] {
+    TProtocolException::raiseSizeLimitExceeded(pairs.size(), kMaxWireSize);
+  }
+  uint32_t size = writer.writeMapBegin(TType::STRING, TType::STRING, static_cast<uint32_t>(pairs.size()));
+  for (const auto& [key, value] : pairs) size += writer.writeString(key) + writer.writeString(value);
+  return size + writer.writeMapEnd();
+}
+
+// Hands every pair to add(key, value), after reserve(count). A map of anything but texts is skipped.
+template <typename Reader, typename Reserve, typename Add>
+void readTextMap(Reader& reader, Reserve&& reserve, Add&& add) {
+  TType keyType, valueType;
+  uint32_t size;
+  reader.readMapBegin(keyType, valueType, size);
+  if (size != 0 && (keyType != TType::STRING || valueType != TType::STRING)) {
+    reader.skipElements(size, {keyType, valueType}, 1);
+  } else if (size != 0) {
+    if (!reader.canHold(uint64_t{size} * 2 * Reader::kMinStringSize)) TProtocolException::raiseTruncatedData();
+    reserve(size);
+    for (; size != 0; --size) {
+      std::string key, value;
+      reader.readString(key);
+      reader.readString(value);
+      add(std::move(key), std::move(value));
+    }
+  }
+  reader.readMapEnd();
+}
+
+}  // namespace sorvel::protocol
