@@ -42,15 +42,17 @@ class Cursor {
 
   template <typename T>
   T read() {
-    static_assert(std::is_arithmetic_v<T>);
-    T value;
+    static_assert(std::is_arithmetic_v<T> && sizeof(T) <= 8);
     if (length() > sizeof(T)) [[likely]] {
+      T value;
       std::memcpy(&value, pos_, sizeof(T));
       pos_ += sizeof(T);
-    } else {
-      pullChecked(&value, sizeof(T));
+      return value;
     }
-    return value;
+    if constexpr (sizeof(T) == 1) return std::bit_cast<T>(readU8Slow());
+    if constexpr (sizeof(T) == 2) return std::bit_cast<T>(readU16Slow());
+    if constexpr (sizeof(T) == 4) return std::bit_cast<T>(readU32Slow());
+    if constexpr (sizeof(T) == 8) return std::bit_cast<T>(readU64Slow());
   }
   template <typename T>
   T readBE() {
@@ -60,6 +62,7 @@ class Cursor {
   T readLE() {
     return std::endian::native == std::endian::little ? read<T>() : byteSwap(read<T>());
   }
+  // std::out_of_range "string underflow" when there are fewer bytes; the cursor then stays where it is.
   std::string readFixedString(size_t length);
 
   void skip(size_t n) {
@@ -79,13 +82,20 @@ class Cursor {
     }
   }
   size_t pullAtMost(void* destination, size_t n) { return pullAtMostAcrossBuffers(destination, n); }
-  // Steps back, within the chain.
-  void retreat(size_t n);
+  // Steps back, at most to the start of the chain.
+  void retreat(size_t n) {
+    if (n <= static_cast<size_t>(pos_ - rangeBegin_)) [[likely]] {
+      pos_ -= n;
+    } else {
+      retreatAcrossBuffers(n);
+    }
+  }
 
   // The next n bytes as a chain that shares them.
   void clone(std::unique_ptr<IOBuf>& out, size_t n);
   void clone(IOBuf& out, size_t n);
   size_t cloneAtMost(std::unique_ptr<IOBuf>& out, size_t n);
+  size_t cloneAtMost(IOBuf& out, size_t n);
 
   // Moves to the next range that holds bytes and returns how many; 0 at the end.
   size_t advanceToNextBuffer();
@@ -93,18 +103,31 @@ class Cursor {
   size_t skipChecked(size_t n);
   size_t pullAtMostAcrossBuffers(void* destination, size_t n);
   size_t pullChecked(void* destination, size_t n);
+  uint8_t readU8Slow();
+  uint16_t readU16Slow();
+  uint32_t readU32Slow();
+  uint64_t readU64Slow();
 
   // The distance from an earlier place on the same chain.
   size_t operator-(const Cursor& earlier) const { return position() - earlier.position(); }
 
  private:
+  static constexpr uint64_t kUnbounded = UINT64_MAX;
+
+  bool stepToNextElement();
+  void retreatAcrossBuffers(size_t n);
+  template <typename Take>
+  size_t walkAtMost(size_t n, Take take);
+  template <typename T>
+  T readSlow();
+
   const IOBuf* current_;
   const IOBuf* chain_;
   const uint8_t* rangeBegin_;
   const uint8_t* rangeEnd_;
   const uint8_t* pos_;
   uint64_t passed_ = 0;
-  uint64_t remaining_ = UINT64_MAX;  // beyond rangeEnd_
+  uint64_t remaining_ = kUnbounded;  // beyond rangeEnd_
 };
 
 // Appends values to a queue. It borrows the free room of the queue's last buffer; any operation of the queue itself
@@ -127,7 +150,8 @@ class QueueWriter {
   uint8_t* writableData() { return cache_.cachedBegin; }
   size_t length() const { return static_cast<size_t>(cache_.cachedEnd - cache_.cachedBegin); }
   void ensureWritable(size_t n) {
-    if (length() < n) [[unlikely]] ensureWritableSlow(n);
+    if (length() < n) [[unlikely]]
+      ensureWritableSlow(n);
   }
   void ensureWritableSlow(size_t n);
   // n bytes written at writableData() become part of the queue.
@@ -148,7 +172,14 @@ class QueueWriter {
   void writeLE(T value) {
     write(std::endian::native == std::endian::little ? value : byteSwap(value));
   }
-  void push(const void* data, size_t length);
+  void push(const void* data, size_t n) {
+    if (n <= length()) [[likely]] {
+      if (n) std::memcpy(cache_.cachedBegin, data, n);
+      cache_.cachedBegin += n;
+    } else {
+      pushSlow(static_cast<const uint8_t*>(data), n);
+    }
+  }
   // Links or packs a whole chain behind what was written.
   void insert(std::unique_ptr<IOBuf> chain, bool pack = true);
   void insert(const IOBuf& chain, bool pack = true);
@@ -157,6 +188,9 @@ class QueueWriter {
   void flushCache();
 
  private:
+  void takeCache();
+  void pushSlow(const uint8_t* data, size_t n);
+
   IOBufQueue::TailCache cache_;
   IOBufQueue* queue_ = nullptr;
   uint64_t growth_ = 0;

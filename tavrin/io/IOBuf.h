@@ -163,11 +163,18 @@ class IOBuf {
   uint32_t shareCount() const noexcept;
   void markChainExternallyShared() noexcept;
 
-  // Buffer maintenance: a buffer of its own, managed bytes, more room, the tailroom as an element of its own.
+  // Told once when the storage goes. Registered before the storage is shared with another thread; none without a
+  // storage record.
+  void observeStorage(std::unique_ptr<StorageObserver> observer);
+
+  // Give shared bytes a buffer of their own: of this element, or of the chain, which becomes one element.
   void makeSingleUnshared();
   void unshareChain();
+  // Copies the bytes that somebody else keeps alive.
   void makeChainManaged();
+  // Makes room around the data, which may move to another buffer.
   void reserveRoom(size_t minHeadroom, size_t minTailroom);
+  // The tailroom as an element of its own, which keeps the whole buffer alive. Null when the buffer is shared.
   std::unique_ptr<IOBuf> splitOffTailroom();
   // Gives the chain's bytes to a string, which takes over the buffer where it can.
   basic_tvstring moveToTvString();
@@ -193,13 +200,25 @@ class IOBuf {
   struct Internal {};
   IOBuf(Internal, SharedInfo* info, uint8_t* buffer, size_t capacity, uint8_t* data, size_t length) noexcept;
 
+  struct SeparateBuffer;
   static size_t separateAllocationSize(size_t minCapacity);
-  static void allocateSeparateBuffer(size_t minCapacity, uint8_t*& buffer, SharedInfo*& info, size_t& capacity);
-  static void placeStorageAtEnd(uint8_t* buffer, size_t allocationSize, SharedInfo*& info, size_t& capacity);
+  static SeparateBuffer allocateSeparateBuffer(size_t minCapacity);
+  static SeparateBuffer placeStorageAtEnd(uint8_t* buffer, size_t allocationSize) noexcept;
   static void releaseHeapStorage(HeapPrefix* prefix) noexcept;
   static void freeHeapBlock(HeapPrefix* prefix) noexcept;
-  void releaseStorageReference() noexcept;
+  static void freeNothing(void*, void*) noexcept {}
+  static void destroyHolder(void*, void* holder) noexcept;
+  static void deleteAdoptedString(void*, void* text) noexcept;
+
+  void takeOver(IOBuf& other) noexcept;
+  void deleteOtherElements() noexcept;
+  void releaseStorageReference() noexcept {
+    if (sharedInfo_) releaseStorage();
+  }
+  void releaseStorage() noexcept;
   void freeBuffer() noexcept;
+  void releaseRecord(StorageKind kind) noexcept;
+  // Puts the data of this element and those up to `end` into one buffer; `end` = this means all the others.
   void coalesceIntoNewBuffer(size_t headroom, size_t length, IOBuf* end, size_t tailroom);
 
   size_t length_ = 0;
@@ -211,7 +230,7 @@ class IOBuf {
   SharedInfo* sharedInfo_ = nullptr;
 };
 
-// Told when a buffer goes, or leaves its storage record.
+// Told when a buffer goes (freed), or leaves its storage record for another owner (released). Destroyed right after.
 class IOBuf::StorageObserver {
  public:
   virtual ~StorageObserver() = default;
@@ -220,8 +239,21 @@ class IOBuf::StorageObserver {
 
  private:
   friend class IOBuf;
-  StorageObserver* next_ = this;
-  StorageObserver* prev_ = this;
+  std::unique_ptr<StorageObserver> next_;
+};
+
+// What the IOBufs that look into one buffer share: how many they are and how to free it. The record lies on the heap,
+// in the block of the IOBuf it was made with, or behind the data in the buffer itself.
+struct IOBuf::SharedInfo {
+  SharedInfo(FreeFunction freeFunction, void* data, StorageKind storageKind) noexcept
+      : freeFn(freeFunction), userData(data), kind(storageKind) {}
+
+  FreeFunction freeFn;  // free() where there is none
+  void* userData;
+  StorageObserver* observers = nullptr;
+  std::atomic<uint32_t> refcount{1};
+  std::atomic<bool> externallyShared{false};  // counts as shared for ever
+  StorageKind kind;
 };
 
 // Gives the bytes of one element after another.
@@ -249,6 +281,64 @@ class IOBuf::ChainIterator {
   const IOBuf* current_ = nullptr;
   const IOBuf* head_ = nullptr;
 };
+
+inline IOBuf::IOBuf() noexcept = default;
+
+inline IOBuf::IOBuf(Internal, SharedInfo* info, uint8_t* buffer, size_t capacity, uint8_t* data, size_t length) noexcept
+    : length_(length), data_(data), capacity_(capacity), buf_(buffer), sharedInfo_(info) {}
+
+inline IOBuf::IOBuf(IOBuf&& other) noexcept { takeOver(other); }
+
+inline IOBuf::~IOBuf() {
+  if (next_ != this) deleteOtherElements();
+  releaseStorageReference();
+}
+
+inline void IOBuf::takeOver(IOBuf& other) noexcept {
+  length_ = std::exchange(other.length_, 0);
+  data_ = std::exchange(other.data_, nullptr);
+  capacity_ = std::exchange(other.capacity_, 0);
+  buf_ = std::exchange(other.buf_, nullptr);
+  sharedInfo_ = std::exchange(other.sharedInfo_, nullptr);
+  if (other.next_ != &other) {
+    next_ = std::exchange(other.next_, &other);
+    prev_ = std::exchange(other.prev_, &other);
+    next_->prev_ = this;
+    prev_->next_ = this;
+  }
+}
+
+inline IOBuf* IOBuf::appendChainAtTail(std::unique_ptr<IOBuf>&& chain) noexcept {
+  IOBuf* other = chain.release();
+  IOBuf* otherTail = other->prev_;
+  prev_->next_ = other;
+  other->prev_ = prev_;
+  otherTail->next_ = this;
+  prev_ = otherTail;
+  return other;
+}
+
+inline std::unique_ptr<IOBuf> IOBuf::unlinkSingle() noexcept {
+  next_->prev_ = prev_;
+  prev_->next_ = next_;
+  next_ = prev_ = this;
+  return std::unique_ptr<IOBuf>(this);
+}
+
+inline std::unique_ptr<IOBuf> IOBuf::popHead() noexcept {
+  IOBuf* rest = next_;
+  if (rest == this) return nullptr;
+  rest->prev_ = prev_;
+  prev_->next_ = rest;
+  next_ = prev_ = this;
+  return std::unique_ptr<IOBuf>(rest);
+}
+
+inline bool IOBuf::isSharedSingle() const noexcept {
+  // Acquire: the last other user is done with the bytes before this one may write.
+  return !sharedInfo_ || sharedInfo_->refcount.load(std::memory_order_acquire) > 1 ||
+         sharedInfo_->externallyShared.load(std::memory_order_relaxed);
+}
 
 inline IOBuf::ChainIterator IOBuf::chainBegin() const { return {this, this}; }
 inline IOBuf::ChainIterator IOBuf::chainEnd() const { return {}; }
