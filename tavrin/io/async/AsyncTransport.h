@@ -4,13 +4,14 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include <sys/uio.h>
 
+#include "tavrin/io/IOBuf.h"
 #include "tavrin/io/async/AsyncSocketException.h"
 #include "tavrin/io/async/DelayedDestruction.h"
-#include "tavrin/io/IOBuf.h"
 
 namespace tavrin {
 
@@ -40,7 +41,7 @@ class AsyncReader {
     // For transports that have the bytes in buffers of their own.
     virtual bool canTakeBuffers() noexcept { return false; }
     virtual size_t maxTakenBufferSize() const { return 64 * 1024; }
-    virtual void readBufferAvailable(std::unique_ptr<IOBuf> chain) noexcept;
+    virtual void readBufferAvailable(std::unique_ptr<IOBuf>) noexcept {}
     // Exactly one of these two is the last call.
     virtual void readEOF() noexcept = 0;
     virtual void readErr(const AsyncSocketException& exception) noexcept = 0;
@@ -94,6 +95,12 @@ class AsyncWriter {
   virtual bool getZeroCopy() const { return false; }
 };
 
+// Who one end of a connection is, for transports that know. Plain sockets don't.
+class TransportIdentity {
+ public:
+  virtual ~TransportIdentity() = default;
+};
+
 // A stream connection on an event base. Loop thread only. Destroyed through destroy().
 class AsyncTransport : public DelayedDestruction, public AsyncSocketBase, public AsyncReader, public AsyncWriter {
  public:
@@ -126,8 +133,21 @@ class AsyncTransport : public DelayedDestruction, public AsyncSocketBase, public
   virtual void getPeerAddress(SocketAddress* address) const = 0;
   void getAddress(SocketAddress* address) const override { getLocalAddress(address); }
 
+  virtual const TransportIdentity* getPeerIdentity() const { return nullptr; }
+  virtual const TransportIdentity* getSelfIdentity() const { return nullptr; }
+  virtual void dropPeerIdentity() {}
+  virtual void dropSelfIdentity() {}
   virtual std::string getApplicationProtocolName() const noexcept { return {}; }
   virtual std::string getSecurityProtocolName() const { return {}; }
+  // Null where the connection has no keys.
+  virtual std::unique_ptr<IOBuf> exportKeyingMaterial(std::string_view /*label*/, std::unique_ptr<IOBuf> /*context*/,
+                                                      uint16_t /*length*/) const {
+    return nullptr;
+  }
+
+  // A mark that the owner may leave on the transport.
+  virtual void setTrackingFlag(bool) {}
+  virtual bool getTrackingFlag() const { return false; }
 
   virtual size_t getAppBytesWritten() const = 0;
   virtual size_t getRawBytesWritten() const = 0;
@@ -135,6 +155,17 @@ class AsyncTransport : public DelayedDestruction, public AsyncSocketBase, public
   virtual size_t getRawBytesReceived() const { return getAppBytesReceived(); }
   virtual size_t getAppBytesBuffered() const { return 0; }
   virtual size_t getRawBytesBuffered() const { return getAppBytesBuffered(); }
+  // Buffers of writes that the transport still holds.
+  virtual size_t getRetainedBufferBytes() const { return 0; }
+
+  // Only transports that send early data tell a callback when replays are over; others end the process when given one.
+  class ReplaySafetyCallback {
+   public:
+    virtual ~ReplaySafetyCallback() = default;
+    virtual void onReplaySafe() = 0;
+  };
+  virtual bool isReplaySafe() const { return true; }
+  virtual void setReplaySafetyCallback(ReplaySafetyCallback* callback);
 
   // The transport this one is layered on, or null.
   virtual AsyncTransport* getWrappedTransport() const { return nullptr; }
