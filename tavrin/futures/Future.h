@@ -5,9 +5,9 @@
 #include <utility>
 
 #include "tavrin/Executor.h"
+#include "tavrin/Try.h"
 #include "tavrin/futures/FutureExceptions.h"
 #include "tavrin/futures/Promise.h"
-#include "tavrin/Try.h"
 
 namespace tavrin {
 
@@ -31,9 +31,23 @@ template <>
 struct Unwrapped<void> {
   using type = Unit;
 };
+
+// What a chained function gets: the outcome, the same behind the executor it runs on, or the value alone.
+enum class Gets { Outcome, ExecutorAndOutcome, Value };
+template <typename T, typename F>
+inline constexpr Gets kOutcomeForm =
+    std::is_invocable_v<F, Executor::KeepAlive&&, Try<T>&&> ? Gets::ExecutorAndOutcome : Gets::Outcome;
+
+template <Gets gets, typename T, typename F>
+struct Returned : std::invoke_result<F, Try<T>&&> {};
+template <typename T, typename F>
+struct Returned<Gets::ExecutorAndOutcome, T, F> : std::invoke_result<F, Executor::KeepAlive&&, Try<T>&&> {};
+template <typename T, typename F>
+struct Returned<Gets::Value, T, F> : std::invoke_result<F, T&&> {};
+
 // What a chained function's future holds: futures are unwrapped, void becomes Unit.
-template <typename F, typename... Args>
-using ResultOf = typename Unwrapped<std::invoke_result_t<F, Args...>>::type;
+template <Gets gets, typename T, typename F>
+using ResultOf = typename Unwrapped<typename Returned<gets, T, std::decay_t<F>>::type>::type;
 }  // namespace futures::detail
 
 // The consumer's end of one result that has no executor yet. Functions deferred on it run on the executor given to
@@ -45,9 +59,9 @@ class SemiFuture {
 
   // Complete at birth.
   template <typename U = T>
-    requires(std::is_constructible_v<T, U &&> && !std::is_same_v<std::remove_cvref_t<U>, SemiFuture> &&
-             !std::is_same_v<std::remove_cvref_t<U>, exception_wrapper>)
-  SemiFuture(U&& value) : SemiFuture(Try<T>(std::forward<U>(value))) {}
+  requires(std::is_constructible_v<T, U&&> && !std::is_same_v<std::remove_cvref_t<U>, SemiFuture> &&
+           !std::is_same_v<std::remove_cvref_t<U>, exception_wrapper>) SemiFuture(U&& value)
+      : SemiFuture(Try<T>(std::forward<U>(value))) {}
   explicit SemiFuture(Try<T>&& result);
   explicit SemiFuture(exception_wrapper exception) : SemiFuture(Try<T>(std::move(exception))) {}
   SemiFuture(SemiFuture&& other) noexcept : core_(std::exchange(other.core_, nullptr)) {}
@@ -67,11 +81,12 @@ class SemiFuture {
   Future<T> via(Executor* executor) && { return std::move(*this).via(Executor::KeepAlive(executor)); }
   Future<T> viaInlineExecutor() &&;
 
-  // The function gets the Try<T>, or the value (an exception skips it then).
+  // The function gets the Try<T>, behind the executor's keep-alive where it takes two arguments; or the value (an
+  // exception skips it then). What it holds is destroyed where it ran, before its result is passed on.
   template <typename F>
-  SemiFuture<futures::detail::ResultOf<F, Try<T>&&>> defer(F&& function) &&;
+  auto defer(F&& function) &&;
   template <typename F>
-  SemiFuture<futures::detail::ResultOf<F, T&&>> deferValue(F&& function) &&;
+  auto deferValue(F&& function) &&;
 
   // Wait on the calling thread, and run what was deferred there.
   T get() &&;
@@ -83,13 +98,11 @@ class SemiFuture {
   void raise(exception_wrapper reason);
 
  private:
-  template <typename>
-  friend class Promise;
-  template <typename>
-  friend class SemiFuture;
-  template <typename>
-  friend class Future;
+  friend struct futures::detail::Access;
   explicit SemiFuture(futures::detail::Core<T>* core) noexcept : core_(core) {}
+  template <futures::detail::Gets gets, typename F>
+  auto chainDeferred(F&& function);
+  Try<T> waitUntil(std::chrono::steady_clock::time_point deadline);
 
   futures::detail::Core<T>* core_;
 };
@@ -107,7 +120,7 @@ class Future {
   bool valid() const noexcept { return core_ != nullptr; }
   bool isReady() const;
 
-  // The function gets the Try<T>, with the executor it runs on where it takes two arguments; or the value.
+  // The functions get what those of a SemiFuture get.
   template <typename F>
   auto thenTry(F&& function) &&;
   template <typename F>
@@ -116,16 +129,14 @@ class Future {
   template <typename F>
   auto thenTryInline(F&& function) &&;
 
-  Future<T> via(Executor::KeepAlive executor) &&;
+  Future<T> via(Executor::KeepAlive executor) && { return std::move(*this).semi().via(std::move(executor)); }
   SemiFuture<T> semi() && { return SemiFuture<T>(std::move(*this)); }
-  T get() &&;
+  // As SemiFuture's: the executor plays no part.
+  T get() && { return std::move(*this).semi().get(); }
   void raise(exception_wrapper reason);
 
  private:
-  template <typename>
-  friend class SemiFuture;
-  template <typename>
-  friend class Future;
+  friend struct futures::detail::Access;
   explicit Future(futures::detail::Core<T>* core) noexcept : core_(core) {}
 
   futures::detail::Core<T>* core_;

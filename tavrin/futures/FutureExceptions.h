@@ -53,7 +53,7 @@ class FutureAlreadyRetrieved : public PromiseException {
 // The promise went without an answer. The text names the type that was promised.
 class BrokenPromise : public PromiseException {
  public:
-  explicit BrokenPromise(const char* message) : PromiseException(message) {}
+  using PromiseException::PromiseException;
 };
 
 }  // namespace tavrin

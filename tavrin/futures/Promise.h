@@ -1,23 +1,22 @@
 #pragma once
 
+#include <string>
+#include <typeinfo>
 #include <utility>
 
 #include "tavrin/Executor.h"
-#include "tavrin/futures/FutureExceptions.h"
 #include "tavrin/Try.h"
+#include "tavrin/futures/Core.h"
+#include "tavrin/futures/FutureExceptions.h"
 
 namespace tavrin {
 
 namespace futures::detail {
-template <typename T>
-class Core;
+// How the futures' own functions get at the handles' cores.
+struct Access;
 
-// The text of a BrokenPromise: "Broken promise for type name `T`". Specialised where the type's own name, as the
-// compiler spells it, is not the one to show.
-template <typename T>
-struct BrokenPromiseMessage {
-  static const char* get();
-};
+// "Broken promise for type name `TYPE`", with the type as a person writes it.
+std::string brokenPromiseMessage(const std::type_info& type);
 }  // namespace futures::detail
 
 template <typename T>
@@ -49,16 +48,20 @@ class Promise {
   template <typename F>
   void setWith(F&& function);
 
+  // Called with the reason, an exception_wrapper, when a consumer asks to give up; at once when one has already.
+  // Once, by the promise's first owner: the futures chained behind answer through the same function.
+  template <typename F>
+  void setInterruptHandler(F&& function);
+
   bool valid() const noexcept { return core_ != nullptr; }
   bool isFulfilled() const noexcept;
 
  private:
-  void detachCore() noexcept;
-
+  friend struct futures::detail::Access;
   bool retrieved_ = false;
   futures::detail::Core<T>* core_;
 };
 
 }  // namespace tavrin
 
-#include "tavrin/futures/Future-inl.h"
+#include "tavrin/futures/Future.h"

@@ -1,0 +1,71 @@
+#include "tavrin/fibers/Baton.h"
+
+#include <stdexcept>
+
+#include "tavrin/Exceptions.h"
+#include "tavrin/fibers/FiberManager.h"
+#include "tavrin/synchronization/Futex.h"
+
+namespace tavrin::fibers {
+
+namespace {
+// A blocked thread sleeps on the low half of the state.
+const std::atomic<uint32_t>* futexWord(const std::atomic<int64_t>& state) {
+  return reinterpret_cast<const std::atomic<uint32_t>*>(&state);
+}
+}  // namespace
+
+void Baton::wait() { waitUntil(std::chrono::steady_clock::time_point::max()); }
+
+bool Baton::waitUntil(std::chrono::steady_clock::time_point deadline) {
+  int64_t state = state_.load(std::memory_order_acquire);
+  if (state == kIdle && state_.compare_exchange_strong(state, kThreadWaiting)) {
+    while ((state = state_.load(std::memory_order_acquire)) == kThreadWaiting) {
+      auto result =
+          detail::emulatedFutexWaitUntil(futexWord(state_), static_cast<uint32_t>(kThreadWaiting), nullptr, &deadline);
+      if (result == detail::FutexResult::TimedOut) {
+        int64_t expected = kThreadWaiting;
+        if (state_.compare_exchange_strong(expected, kIdle)) return false;
+      }
+    }
+  }
+  switch (state) {
+    case kSignalled:
+      return true;
+    case kTimedOut:
+      throwException<std::logic_error>("Thread baton can't have timeout status");
+    case kThreadWaiting:
+      throwException<std::logic_error>("Other thread is already waiting on this baton");
+    default:
+      throwException<std::logic_error>("Other waiter is already waiting on this baton");
+  }
+}
+
+void Baton::settle(int64_t finalState, bool* timedOut) {
+  int64_t state = state_.load(std::memory_order_acquire);
+  while (state != kSignalled) {
+    // The word tells a blocked thread only that it may go on.
+    int64_t next = state == kThreadWaiting ? kSignalled : finalState;
+    if (timedOut) *timedOut = true;
+    if (state_.compare_exchange_weak(state, next)) {
+      if (state == kThreadWaiting) {
+        detail::emulatedFutexWake(futexWord(state_), 1);
+      } else if (state != kIdle && state != kTimedOut) {
+        reinterpret_cast<Waiter*>(state)->wake();
+      }
+      return;
+    }
+    if (timedOut) *timedOut = false;
+  }
+}
+
+void Baton::registerWaiter(Waiter& waiter) {
+  int64_t state = kIdle;
+  if (state_.compare_exchange_strong(state, reinterpret_cast<int64_t>(&waiter))) return;
+  if (state != kSignalled && state != kTimedOut) {
+    throwException<std::logic_error>("Some waiter is already waiting on this Baton.");
+  }
+  waiter.wake();
+}
+
+}  // namespace tavrin::fibers

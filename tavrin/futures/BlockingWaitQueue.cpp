@@ -1,0 +1,57 @@
+#include "tavrin/futures/BlockingWaitQueue.h"
+
+#include <utility>
+
+#include "tavrin/fibers/FiberManager.h"
+
+namespace tavrin::futures::detail {
+
+void BlockingWaitQueue::add(Function<void()> function) noexcept {
+  {
+    std::lock_guard lock(mutex_);
+    if (detached_) return;
+    functions_.push_back(std::move(function));
+    if (functions_.size() > 1) return;
+  }
+  baton_.signal();
+}
+
+bool BlockingWaitQueue::keepAliveAcquire() noexcept {
+  references_.fetch_add(1, std::memory_order_relaxed);
+  return true;
+}
+
+void BlockingWaitQueue::keepAliveRelease() noexcept {
+  if (references_.fetch_sub(1, std::memory_order_acq_rel) == 1) delete this;
+}
+
+bool BlockingWaitQueue::driveUntil(TimePoint deadline) {
+  if (!baton_.waitUntil(deadline)) return false;
+  fibers::runInMainContext([this] { drain(); });
+  return true;
+}
+
+void BlockingWaitQueue::drain() {
+  baton_.reset();
+  std::vector<Function<void()>> functions;
+  {
+    std::lock_guard lock(mutex_);
+    functions.swap(functions_);
+  }
+  for (auto& function : functions) std::exchange(function, nullptr)();
+}
+
+void BlockingWaitQueue::detach() noexcept {
+  std::vector<Function<void()>> dropped;
+  std::lock_guard lock(mutex_);
+  detached_ = true;
+  dropped.swap(functions_);
+}
+
+std::chrono::steady_clock::time_point deadlineAfter(std::chrono::milliseconds duration) {
+  using Clock = std::chrono::steady_clock;
+  auto now = Clock::now();
+  return duration < Clock::time_point::max() - now ? now + duration : Clock::time_point::max();
+}
+
+}  // namespace tavrin::futures::detail

@@ -1,0 +1,190 @@
+#include "tavrin/futures/Core.h"
+
+#include <stdexcept>
+#include <string>
+
+#include "tavrin/Exceptions.h"
+
+namespace tavrin::futures::detail {
+
+void unexpectedState(const char* operation, unsigned state) noexcept {
+  throwFromNoexcept<std::logic_error>(std::string(operation) + " unexpected state: " + std::to_string(state));
+}
+
+// One user of the continuation, and one attachment of the core.
+class CoreCallbackGuard {
+ public:
+  // Takes over references that were counted already.
+  explicit CoreCallbackGuard(CoreBase* core) noexcept : core_(core) {}
+  CoreCallbackGuard(CoreCallbackGuard&& other) noexcept : core_(std::exchange(other.core_, nullptr)) {}
+  CoreCallbackGuard& operator=(CoreCallbackGuard&&) = delete;
+  ~CoreCallbackGuard() {
+    if (!core_) return;
+    core_->dropCallbackReference();
+    core_->dropReference();
+  }
+
+  void operator()(Executor::KeepAlive&& executor) { core_->callContinuation(std::move(executor), nullptr); }
+
+ private:
+  CoreBase* core_;
+};
+
+const CoreBase& CoreBase::last() const noexcept {
+  const CoreBase* core = this;
+  while (core->state_.load(std::memory_order_acquire) == Proxy) core = core->proxyTarget_;
+  return *core;
+}
+
+bool CoreBase::resultAvailable() const noexcept { return last().state_.load(std::memory_order_acquire) & kResultMask; }
+
+void CoreBase::setCallback(Continuation continuation, std::shared_ptr<RequestContext> context,
+                           InlineContinuation permission) {
+  continuation_ = std::move(continuation);
+  requestContext_ = std::move(context);
+
+  State state = state_.load(std::memory_order_acquire);
+  State waiting = permission == InlineContinuation::permit ? OnlyCallbackAllowInline : OnlyCallback;
+  if (state == Start && state_.compare_exchange_strong(state, waiting)) return;
+  if (state == OnlyResult && state_.compare_exchange_strong(state, Done)) {
+    runContinuation({}, OnlyResult);
+  } else if (state == Proxy && state_.compare_exchange_strong(state, Empty)) {
+    forwardToProxy(InlineContinuation::forbid);
+  } else {
+    unexpectedState("setCallback", state);
+  }
+}
+
+void CoreBase::setResult(Executor::KeepAlive&& completing) {
+  State state = state_.load(std::memory_order_acquire);
+  if (state == Start && state_.compare_exchange_strong(state, OnlyResult)) return;
+  if ((state == OnlyCallback || state == OnlyCallbackAllowInline) && state_.compare_exchange_strong(state, Done)) {
+    runContinuation(std::move(completing), state);
+  } else {
+    unexpectedState("setResult", state);
+  }
+}
+
+void CoreBase::linkProxy(CoreBase& target) {
+  proxyTarget_ = &target;
+  State state = state_.load(std::memory_order_acquire);
+  if (state == Start && state_.compare_exchange_strong(state, Proxy)) {
+  } else if ((state == OnlyCallback || state == OnlyCallbackAllowInline) &&
+             state_.compare_exchange_strong(state, Empty)) {
+    forwardToProxy(state == OnlyCallbackAllowInline ? InlineContinuation::permit : InlineContinuation::forbid);
+  } else {
+    unexpectedState("setCallback", state);
+  }
+  dropReference();
+}
+
+void CoreBase::forwardToProxy(InlineContinuation permission) {
+  CoreBase& target = *proxyTarget_;
+  target.executorSlot_ = std::move(executorSlot_);
+  target.setCallback(std::move(continuation_), std::move(requestContext_), permission);
+  target.dropReference();
+}
+
+void CoreBase::runContinuation(Executor::KeepAlive&& completing, State prior) {
+  ExecutorOrDeferred executor = std::move(executorSlot_);
+  if (!executor.hasExecutor()) {
+    attachCount_.fetch_add(1, std::memory_order_relaxed);
+    callbackRefCount_.fetch_add(1, std::memory_order_relaxed);
+    CoreCallbackGuard guard(this);
+    callContinuation(std::move(completing), nullptr);
+    return;
+  }
+
+  if (prior != OnlyCallbackAllowInline) completing.reset();
+  attachCount_.fetch_add(2, std::memory_order_relaxed);
+  callbackRefCount_.fetch_add(2, std::memory_order_relaxed);
+  // Here for a failure to schedule, which destroys the task and its guard.
+  CoreCallbackGuard guard(this);
+  CoreCallbackGuard task(this);
+  exception_wrapper failure;
+  try {
+    if (auto* deferred = executor.deferred()) {
+      deferred->addFrom(std::move(completing), std::move(task));
+    } else if (executor.executor().get() == completing.get()) {
+      CoreCallbackGuard held(std::move(task));
+      held(std::move(executor.executor()));
+    } else {
+      // The local keep-alive lasts until add() has returned, which may be after the task is done.
+      executor.executor()->add([keepAlive = executor.executor(), task = std::move(task)]() mutable {
+        CoreCallbackGuard held(std::move(task));
+        held(std::move(keepAlive));
+      });
+    }
+  } catch (...) {
+    failure = exception_wrapper::current();
+  }
+  if (failure) callContinuation({}, &failure);
+}
+
+void CoreBase::callContinuation(Executor::KeepAlive&& executor, exception_wrapper* failure) {
+  RequestContextScope scope(std::move(requestContext_));
+  continuation_(*this, std::move(executor), failure);
+}
+
+void CoreBase::dropCallbackReference() noexcept {
+  if (callbackRefCount_.fetch_sub(1, std::memory_order_acq_rel) == 1) {
+    requestContext_.reset();
+    continuation_ = nullptr;
+  }
+}
+
+void CoreBase::raiseInterrupt(exception_wrapper reason) {
+  if (resultAvailable()) return;
+  uintptr_t word = interruptWord_.load(std::memory_order_acquire);
+  if (word == NoInterrupt) {
+    auto box = std::make_unique<exception_wrapper>(reason);
+    if (interruptWord_.compare_exchange_strong(word, reinterpret_cast<uintptr_t>(box.get()) | HasException)) {
+      box.release();
+      return;
+    }
+  }
+  if ((word & TagMask) == HasHandler && interruptWord_.compare_exchange_strong(word, word | Interrupted)) {
+    reinterpret_cast<InterruptHandler*>(word & ~TagMask)->handle(reason);
+  }
+}
+
+bool CoreBase::publishInterruptHandler(InterruptHandler* handler, exception_wrapper& reason) noexcept {
+  uintptr_t word = NoInterrupt;
+  if (interruptWord_.compare_exchange_strong(word, reinterpret_cast<uintptr_t>(handler) | HasHandler)) return false;
+  if ((word & TagMask) == HasHandler) throwFromNoexcept<std::logic_error>("set-interrupt-handler duplicate");
+  if ((word & TagMask) == Interrupted) throwFromNoexcept<std::logic_error>("set-interrupt-handler after done");
+  if (!interruptWord_.compare_exchange_strong(word, Interrupted)) {
+    throwFromNoexcept<std::logic_error>("set-interrupt-handler race");
+  }
+  std::unique_ptr<exception_wrapper> box(reinterpret_cast<exception_wrapper*>(word & ~TagMask));
+  reason = std::move(*box);
+  return true;
+}
+
+void CoreBase::copyInterruptHandler(const CoreBase& other) noexcept {
+  uintptr_t word = other.interruptWord_.load(std::memory_order_acquire);
+  auto* handler = reinterpret_cast<InterruptHandler*>(word & ~TagMask);
+  if (!handler || !(word & HasHandler)) return;
+  handler->acquire();
+  interruptWord_.store(reinterpret_cast<uintptr_t>(handler) | HasHandler, std::memory_order_release);
+}
+
+void CoreBase::settleOnDestroy() noexcept {
+  State state = state_.load(std::memory_order_relaxed);
+  if (state == Proxy) {
+    proxyTarget_->dropReference();
+  } else if (!(state & (kResultMask | Empty))) {
+    throwFromNoexcept<std::logic_error>("~Core unexpected state");
+  }
+}
+
+CoreBase::~CoreBase() {
+  uintptr_t word = interruptWord_.load(std::memory_order_relaxed);
+  if ((word & TagMask) == HasException) {
+    delete reinterpret_cast<exception_wrapper*>(word & ~TagMask);
+  } else if (word & ~TagMask) {
+    reinterpret_cast<InterruptHandler*>(word & ~TagMask)->release();
+  }
+}
+
+}  // namespace tavrin::futures::detail
