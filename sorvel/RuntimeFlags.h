@@ -3,8 +3,10 @@
 #include <cstdint>
 #include <string>
 
+namespace sorvel {
+
 // Settings that a process could change while it runs. Nothing changes them here: each accessor returns the default.
-namespace sorvel::flags {
+namespace flags {
 
 inline bool rocket_client_new_protocol_key() { return true; }
 inline bool rocket_client_binary_rpc_metadata_encoding() { return false; }
@@ -17,4 +19,15 @@ inline int64_t sorvel_client_checksum_sampling_rate() { return 0; }
 inline bool disable_all_client_interceptors() { return false; }
 inline bool enable_client_interceptor_framework_metadata() { return false; }
 
-}  // namespace sorvel::flags
+}  // namespace flags
+
+namespace detail {
+
+// Where overrides of the flags come from.
+class FlagsBackend {
+ public:
+  virtual ~FlagsBackend() = default;
+};
+
+}  // namespace detail
+}  // namespace sorvel

@@ -52,6 +52,7 @@ class InteractionId {
   explicit operator bool() const { return id_ != 0; }
 
  private:
+  friend class InteractionHandle;
   friend class RequestChannel;
   explicit InteractionId(int64_t id) : id_(id) {}
   void release() { id_ = 0; }

@@ -2,11 +2,13 @@
 
 #include <cstdint>
 #include <memory>
+#include <type_traits>
 
 #include "sorvel/async/MethodMetadata.h"
 #include "sorvel/async/RequestCallback.h"
 #include "sorvel/async/RpcOptions.h"
 #include "sorvel/async/StreamCallbacks.h"
+#include "sorvel/metadata/RpcMetadata.h"
 #include "sorvel/transport/THeader.h"
 #include "tavrin/io/async/DelayedDestruction.h"
 
@@ -22,10 +24,14 @@ class CloseCallback {
   virtual void channelClosed() = 0;
 };
 
-// What generated clients send their calls through. Loop thread of its event base only.
+// What generated clients send their calls through. Loop thread of its event base only, except sendRequestOnLoop().
 class RequestChannel : public virtual tavrin::DelayedDestruction {
  public:
   using FrameworkMetadata = std::unique_ptr<tavrin::IOBuf>;
+  template <RequestKind Kind>
+  using CallbackOf = std::conditional_t<
+      Kind == RequestKind::SINGLE_REQUEST_STREAMING_RESPONSE, StreamClientCallback*,
+      std::conditional_t<Kind == RequestKind::SINK, SinkClientCallback*, RequestClientCallbackHolder>>;
 
   RequestChannel();
 
@@ -56,12 +62,21 @@ class RequestChannel : public virtual tavrin::DelayedDestruction {
                                std::shared_ptr<transport::THeader> header, SinkClientCallback* callback,
                                FrameworkMetadata metadata);
 
+  // A send that any thread may make. Not on the channel's loop thread, it is made there soon, with a copy of the
+  // options; the channel lives until then. Every callback completes, also when the loop ends first.
+  template <RequestKind Kind>
+  static void sendRequestOnLoop(const std::shared_ptr<RequestChannel>& channel, const RpcOptions& options,
+                                MethodMetadata&& method, SerializedRequest&& request,
+                                std::shared_ptr<transport::THeader> header, CallbackOf<Kind> callback,
+                                FrameworkMetadata metadata);
+
   // Told once, when the connection is gone. Null takes it back.
   virtual void setCloseCallback(CloseCallback* callback) = 0;
   // Null while the channel is on no loop.
   virtual tavrin::EventBase* getEventBase() const = 0;
   virtual uint16_t getProtocolId() = 0;
 
+  // A channel that knows no interactions ends the process.
   virtual void terminateInteraction(InteractionId id);
   virtual InteractionId createInteraction(ViewOrOwnedString name);
   virtual InteractionId registerInteraction(ViewOrOwnedString name, int64_t id);

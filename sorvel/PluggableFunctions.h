@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "sorvel/PluggableFunction.h"
+#include "sorvel/RuntimeFlags.h"
+#include "sorvel/StringMap.h"
+#include "sorvel/async/ClientChannel.h"
+#include "sorvel/async/ClientInterceptor.h"
+#include "sorvel/async/LoggingEvents.h"
+#include "sorvel/metadata/RpcMetadata.h"
+#include "tavrin/Executor.h"
+#include "tavrin/io/IOBuf.h"
+
+namespace tavrin {
+class AsyncTransport;
+}
+
+// The functions of the library that a process may replace before their first use. Their defaults do nothing and give
+// nothing, except where it says otherwise.
+namespace sorvel::pluggable {
+
+template <typename Signature>
+using Slot = detail::PluggableFunction<Signature>;
+using Buffer = std::unique_ptr<tavrin::IOBuf>;
+
+// The overrides of runtime flags.
+extern Slot<std::unique_ptr<detail::FlagsBackend>()> createFlagsBackend;
+// By method name. Default: every method counts.
+extern Slot<bool(std::string_view)> includeInRecentRequestsCount;
+// Asked once in a process.
+extern Slot<std::optional<ClientHostMetadata>()> getClientHostMetadata;
+// Sees the transport of every new client channel.
+extern Slot<void(tavrin::AsyncTransport&)> hookForClientTransport;
+// Sent to a server once it has answered the connection's setup.
+extern Slot<std::optional<TransportMetadataPush>(tavrin::AsyncTransport&)> getTransportMetadataPush;
+
+// Metadata for a request that has none. What it puts into the map is logged.
+extern Slot<Buffer(const RpcOptions&, StringMap&)> makeFrameworkMetadata;
+// Metadata that came with a response: in its headers (true: that was all), or as a buffer.
+extern Slot<bool(const StringMap&)> ingestFrameworkMetadataOnResponseHeader;
+extern Slot<void(const tavrin::IOBuf&)> ingestFrameworkMetadataOnResponse;
+
+// Metadata that a call's interceptors write, from its empty storage to what is sent.
+extern Slot<InterceptorFrameworkMetadataStorage()> initializeInterceptorFrameworkMetadataStorage;
+extern Slot<void(InterceptorFrameworkMetadataStorage&, const RpcOptions&)> postProcessFrameworkMetadata;
+extern Slot<Buffer(InterceptorFrameworkMetadataStorage&)> serializeFrameworkMetadata;
+extern Slot<InterceptorFrameworkMetadataStorage(const tavrin::IOBuf&)> deserializeFrameworkMetadata;
+// Default: "sorvel_fmhk".
+extern Slot<const std::string&()> getFrameworkMetadataHttpKey;
+
+extern Slot<uint64_t()> getCurrentServerTick;
+// Default: a DefaultLoggingEventRegistry.
+extern Slot<std::unique_ptr<LoggingEventRegistry>()> makeLoggingEventRegistry;
+extern Slot<std::unique_ptr<tavrin::WorkerProvider>()> createIOWorkerProvider;
+extern Slot<bool(const tavrin::AsyncTransport&)> isCertIPMismatch;
+
+}  // namespace sorvel::pluggable
