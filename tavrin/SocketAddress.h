@@ -5,13 +5,14 @@
 #include <functional>
 #include <iosfwd>
 #include <string>
+#include <string_view>
 
 #include <netdb.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
 
-#include "tavrin/net/NetworkSocket.h"
 #include "tavrin/TextRange.h"
+#include "tavrin/net/NetworkSocket.h"
 
 namespace tavrin {
 
@@ -40,6 +41,9 @@ class SocketAddress {
   void setFromSockaddr(const sockaddr* address);
   void setFromSockaddr(const sockaddr* address, socklen_t length);
   void setFromUnixPath(TextRange path);
+  // For a path written in place: its 108 bytes, then the length of the whole sockaddr_un with it.
+  char* unixPathBuffer();
+  void updateUnixPathLength(socklen_t length);
   void setFromPeerOfSocket(NetworkSocket socket);
   void setFromLocalOfSocket(NetworkSocket socket);
   void setFromSocket(NetworkSocket socket, int (*query)(NetworkSocket, sockaddr*, socklen_t*));
@@ -52,7 +56,8 @@ class SocketAddress {
   sa_family_t getFamily() const noexcept { return storage_.ss_family; }
   bool isInitialized() const noexcept { return getFamily() != AF_UNSPEC; }
   bool isIpFamily() const noexcept { return getFamily() == AF_INET || getFamily() == AF_INET6; }
-  socklen_t getActualSize() const;
+  // The length of the system's record for this address.
+  socklen_t getActualSize() const noexcept { return length_; }
   socklen_t fillSockaddrStorage(sockaddr_storage* storage) const;
   uint16_t getPort() const;
   IPAddress ipAddress() const;
@@ -78,6 +83,11 @@ class SocketAddress {
   static const char* familyNameOfSockaddr(const sockaddr* address, const char* otherwise = nullptr);
 
  private:
+  void setIp(const IPAddress& address, uint16_t port);
+  const sockaddr* record() const { return reinterpret_cast<const sockaddr*>(&storage_); }
+  // Empty when anonymous, with a leading zero byte when abstract.
+  std::string_view unixName() const;
+
   sockaddr_storage storage_;
   socklen_t length_;
 };
