@@ -12,6 +12,7 @@
 #include <utility>
 #include <variant>
 
+#include "sorvel/EnumLookup.h"
 #include "sorvel/Exceptions.h"
 #include "sorvel/protocol/Protocol.h"
 #include "tavrin/io/IOBuf.h"
@@ -64,7 +65,8 @@ class Field {
 
  private:
   void require() const {
-    if (!value_) [[unlikely]] detail::raiseBadOptionalFieldAccess();
+    if (!value_) [[unlikely]]
+      detail::raiseBadOptionalFieldAccess();
   }
   std::optional<T> value_;
 };
@@ -222,7 +224,11 @@ struct Record {
     return order < 0;
   }
 
-  // The readers stand at the record's first field header, and behind its stop marker afterwards.
+  // Readers call it before the first field. A record that has something to prepare hides it with its own.
+  void beforeRead() {}
+
+  // The readers stand at the record's first field header, and behind its stop marker afterwards. Members that don't
+  // arrive keep what they hold.
   // The writers answer the bytes written; the sizes are upper bounds for them.
   template <typename Reader>
   void read(Reader& reader);
@@ -247,29 +253,39 @@ struct Record {
   }
 };
 
-struct UnionMember {
-  int16_t id;
-  std::string_view name;
-};
-
-// At most one of its members. A union names them, with their types' order, as
+// At most one of its members. A union names them in the order of their types, each with its field id:
 //
 //   struct PayloadMetadata : Union<PayloadMetadata, PayloadResponseMetadata, PayloadExceptionMetadataBase> {
-//     enum class Type : int32_t { responseMetadata = 1, exceptionMetadata = 2 };   // 0 while empty
 //     static constexpr std::string_view kClassName = "PayloadMetadata";
-//     static constexpr std::array<UnionMember, 2> kMembers{{{1, "responseMetadata"}, {2, "exceptionMetadata"}}};
+//     SORVEL_MEMBER_TYPES(responseMetadata = 1, exceptionMetadata = 2);
 //   };
+//
+// That makes the enumeration PayloadMetadata::Type.
 template <typename Self, typename... Members>
 class Union {
  public:
+  Union() = default;
+  Union(const Union&) = default;
+  Union& operator=(const Union&) = default;
+  // Leaves the other one empty.
+  Union(Union&& other) noexcept : member_(std::move(other.member_)) { other.clear(); }
+  Union& operator=(Union&& other) noexcept {
+    if (this != &other) {
+      member_ = std::move(other.member_);
+      other.clear();
+    }
+    return *this;
+  }
+
   static constexpr std::string_view getClassName() { return Self::kClassName; }
+  // The name at a position from 1 on; empty for 0.
   static std::string_view getFieldName(size_t position) {
-    return position ? Self::kMembers[position - 1].name : std::string_view();
+    return position ? members<Self>()[position - 1].name : std::string_view();
   }
 
   // Type{0} when no member is active.
   auto getType() const noexcept {
-    return static_cast<typename Self::Type>(isEmpty() ? 0 : Self::kMembers[member_.index() - 1].id);
+    return static_cast<typename Self::Type>(isEmpty() ? 0 : members<Self>()[member_.index() - 1].value);
   }
   bool isEmpty() const noexcept { return member_.index() == 0; }
   void clear() noexcept { member_.template emplace<0>(); }
@@ -279,7 +295,8 @@ class Union {
   template <auto Tag>
   auto& get() {
     auto* member = getIf<Tag>();
-    if (!member) [[unlikely]] detail::raiseBadUnionFieldAccess();
+    if (!member) [[unlikely]]
+      detail::raiseBadUnionFieldAccess();
     return *member;
   }
   template <auto Tag>
@@ -318,10 +335,16 @@ class Union {
   uint32_t binarySize() const { return serializedSize<BinaryProtocolWriter>(); }
 
  private:
+  // Name and field id of each. A template, since Self is complete only later.
+  template <typename U>
+  static constexpr const auto& members() {
+    static_assert(detail::enumerators<typename U::Type>.size() == sizeof...(Members));
+    return detail::enumerators<typename U::Type>;
+  }
   template <typename Tag>
   static constexpr size_t indexOf(Tag tag) {
     for (size_t i = 0; i < sizeof...(Members); ++i) {
-      if (Self::kMembers[i].id == static_cast<int16_t>(tag)) return i + 1;
+      if (members<Self>()[i].value == static_cast<int32_t>(tag)) return i + 1;
     }
     throw "no member has this tag";
   }

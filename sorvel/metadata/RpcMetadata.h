@@ -4,6 +4,7 @@
 #include <string>
 #include <utility>
 
+#include "sorvel/EnumLookup.h"
 #include "sorvel/StringMap.h"
 #include "sorvel/metadata/Record.h"
 #include "tavrin/SmallVector.h"
@@ -14,87 +15,33 @@ namespace sorvel {
 // A map that keeps the order of its pairs.
 using PairList = tavrin::small_vector<std::pair<std::string, std::string>, 1>;
 
-enum class MetadataProtocolId : int32_t { BINARY = 0, COMPACT = 2 };
-enum class RequestKind : int32_t {
-  SINGLE_REQUEST_SINGLE_RESPONSE = 0,
-  SINGLE_REQUEST_NO_RESPONSE = 1,
-  SINGLE_REQUEST_STREAMING_RESPONSE = 4,
-  SINK = 6
-};
-enum class RequestPriority : int32_t {
-  HIGH_IMPORTANT = 0,
-  HIGH = 1,
-  IMPORTANT = 2,
-  NORMAL = 3,
-  BEST_EFFORT = 4,
-  N_PRIORITIES = 5
-};
-enum class CompressionAlgorithm : int32_t {
-  NONE = 0,
-  ZLIB = 1,
-  ZSTD = 2,
-  LZ4 = 3,
-  CUSTOM = 1000,
-  ZLIB_LESS = 100000,
-  ZSTD_LESS = 100001,
-  LZ4_LESS = 100002,
-  ZLIB_MORE = 200000,
-  ZSTD_MORE = 200001,
-  LZ4_MORE = 200002
-};
-enum class TTransform : int16_t {
-  NONE = 0,
-  ZLIB = 1,
-  ZSTD = 5,
-  LZ4 = 6,
-  CUSTOM = 7,
-  ZLIB_LESS = 8,
-  ZSTD_LESS = 9,
-  LZ4_LESS = 10,
-  ZLIB_MORE = 11,
-  ZSTD_MORE = 12,
-  LZ4_MORE = 13
-};
-enum class ZlibCompressionLevelPreset : int32_t { DEFAULT = 0, LESS = 1, MORE = 2 };
-enum class ZstdCompressionLevelPreset : int32_t { DEFAULT = 0, LESS = 1, MORE = 2 };
-enum class Lz4CompressionLevelPreset : int32_t { DEFAULT = 0, LESS = 1, MORE = 2 };
-enum class ChecksumAlgorithmId : int32_t { NONE = 0, CRC32 = 1, XXH3_64 = 2 };
-enum class ErrorClassKind : int32_t { UNSPECIFIED = 0, TRANSIENT = 1, STATEFUL = 2, PERMANENT = 3 };
-enum class ErrorClassBlame : int32_t { UNSPECIFIED = 0, SERVER = 1, CLIENT = 2 };
-enum class ErrorClassSafety : int32_t { UNSPECIFIED = 0, SAFE = 1 };
-enum class ResponseErrorCategory : int32_t { INTERNAL_ERROR = 0, INVALID_REQUEST = 1, LOADSHEDDING = 2, SHUTDOWN = 3 };
-enum class ResponseErrorCode : int32_t {
-  UNKNOWN = 0,
-  OVERLOAD = 1,
-  TASK_EXPIRED = 2,
-  QUEUE_OVERLOADED = 3,
-  SHUTDOWN = 4,
-  INJECTED_FAILURE = 5,
-  REQUEST_PARSING_FAILURE = 6,
-  QUEUE_TIMEOUT = 7,
-  RESPONSE_TOO_BIG = 8,
-  WRONG_RPC_KIND = 9,
-  UNKNOWN_METHOD = 10,
-  CHECKSUM_MISMATCH = 11,
-  INTERRUPTION = 12,
-  APP_OVERLOAD = 13,
-  UNKNOWN_INTERACTION_ID = 14,
-  INTERACTION_CONSTRUCTOR_ERROR = 15,
-  UNIMPLEMENTED_METHOD = 16,
-  TENANT_QUOTA_EXCEEDED = 17,
-  INTERACTION_LOADSHEDDED = 19,
-  INTERACTION_LOADSHEDDED_OVERLOAD = 20,
-  INTERACTION_LOADSHEDDED_APP_OVERLOAD = 21,
-  INTERACTION_LOADSHEDDED_QUEUE_TIMEOUT = 22
-};
-enum class StreamErrorCode : int32_t {
-  UNKNOWN = 0,
-  CREDIT_TIMEOUT = 1,
-  CHUNK_TIMEOUT = 2,
-  SERVER_CLOSING_CONNECTION = 3
-};
-enum class DrainCode : int32_t { EXCEEDED_INGRESS_MEM_LIMIT = 1 };
-enum class SetupInterfaceKind : int32_t { USER = 0, DEBUGGING = 1, MONITORING = 2, PROFILING = 3 };
+SORVEL_ENUM(MetadataProtocolId, int32_t, BINARY = 0, COMPACT = 2);
+SORVEL_ENUM(RequestKind, int32_t, SINGLE_REQUEST_SINGLE_RESPONSE = 0, SINGLE_REQUEST_NO_RESPONSE = 1,
+            SINGLE_REQUEST_STREAMING_RESPONSE = 4, SINK = 6);
+SORVEL_ENUM(RequestPriority, int32_t, HIGH_IMPORTANT = 0, HIGH = 1, IMPORTANT = 2, NORMAL = 3, BEST_EFFORT = 4,
+            N_PRIORITIES = 5);
+SORVEL_ENUM(CompressionAlgorithm, int32_t, NONE = 0, ZLIB = 1, ZSTD = 2, LZ4 = 3, CUSTOM = 1000, ZLIB_LESS = 100000,
+            ZSTD_LESS = 100001, LZ4_LESS = 100002, ZLIB_MORE = 200000, ZSTD_MORE = 200001, LZ4_MORE = 200002);
+SORVEL_ENUM(TTransform, int16_t, NONE = 0, ZLIB = 1, ZSTD = 5, LZ4 = 6, CUSTOM = 7, ZLIB_LESS = 8, ZSTD_LESS = 9,
+            LZ4_LESS = 10, ZLIB_MORE = 11, ZSTD_MORE = 12, LZ4_MORE = 13);
+SORVEL_ENUM(ZlibCompressionLevelPreset, int32_t, DEFAULT = 0, LESS = 1, MORE = 2);
+SORVEL_ENUM(ZstdCompressionLevelPreset, int32_t, DEFAULT = 0, LESS = 1, MORE = 2);
+SORVEL_ENUM(Lz4CompressionLevelPreset, int32_t, DEFAULT = 0, LESS = 1, MORE = 2);
+SORVEL_ENUM(ChecksumAlgorithmId, int32_t, NONE = 0, CRC32 = 1, XXH3_64 = 2);
+SORVEL_ENUM(ErrorClassKind, int32_t, UNSPECIFIED = 0, TRANSIENT = 1, STATEFUL = 2, PERMANENT = 3);
+SORVEL_ENUM(ErrorClassBlame, int32_t, UNSPECIFIED = 0, SERVER = 1, CLIENT = 2);
+SORVEL_ENUM(ErrorClassSafety, int32_t, UNSPECIFIED = 0, SAFE = 1);
+SORVEL_ENUM(ResponseErrorCategory, int32_t, INTERNAL_ERROR = 0, INVALID_REQUEST = 1, LOADSHEDDING = 2, SHUTDOWN = 3);
+SORVEL_ENUM(ResponseErrorCode, int32_t, UNKNOWN = 0, OVERLOAD = 1, TASK_EXPIRED = 2, QUEUE_OVERLOADED = 3, SHUTDOWN = 4,
+            INJECTED_FAILURE = 5, REQUEST_PARSING_FAILURE = 6, QUEUE_TIMEOUT = 7, RESPONSE_TOO_BIG = 8,
+            WRONG_RPC_KIND = 9, UNKNOWN_METHOD = 10, CHECKSUM_MISMATCH = 11, INTERRUPTION = 12, APP_OVERLOAD = 13,
+            UNKNOWN_INTERACTION_ID = 14, INTERACTION_CONSTRUCTOR_ERROR = 15, UNIMPLEMENTED_METHOD = 16,
+            TENANT_QUOTA_EXCEEDED = 17, INTERACTION_LOADSHEDDED = 19, INTERACTION_LOADSHEDDED_OVERLOAD = 20,
+            INTERACTION_LOADSHEDDED_APP_OVERLOAD = 21, INTERACTION_LOADSHEDDED_QUEUE_TIMEOUT = 22);
+SORVEL_ENUM(StreamErrorCode, int32_t, UNKNOWN = 0, CREDIT_TIMEOUT = 1, CHUNK_TIMEOUT = 2,
+            SERVER_CLOSING_CONNECTION = 3);
+SORVEL_ENUM(DrainCode, int32_t, EXCEEDED_INGRESS_MEM_LIMIT = 1);
+SORVEL_ENUM(SetupInterfaceKind, int32_t, USER = 0, DEBUGGING = 1, MONITORING = 2, PROFILING = 3);
 
 struct Checksum : Record<Checksum> {
   ChecksumAlgorithmId algorithm{};
@@ -136,10 +83,8 @@ struct CustomCompressionCodecConfig : Record<CustomCompressionCodecConfig> {
 
 struct CodecConfig : Union<CodecConfig, ZlibCompressionCodecConfig, ZstdCompressionCodecConfig,
                            CustomCompressionCodecConfig, Lz4CompressionCodecConfig> {
-  enum class Type : int32_t { zlibConfig = 1, zstdConfig = 2, customConfig = 3, lz4Config = 4 };
   static constexpr std::string_view kClassName = "CodecConfig";
-  static constexpr std::array<UnionMember, 4> kMembers{
-      {{1, "zlibConfig"}, {2, "zstdConfig"}, {3, "customConfig"}, {4, "lz4Config"}}};
+  SORVEL_MEMBER_TYPES(zlibConfig = 1, zstdConfig = 2, customConfig = 3, lz4Config = 4);
 };
 
 struct CompressionConfig : Record<CompressionConfig> {
@@ -288,15 +233,8 @@ struct PayloadAnyExceptionMetadata : Record<PayloadAnyExceptionMetadata> {
 struct PayloadExceptionMetadata
     : Union<PayloadExceptionMetadata, PayloadDeclaredExceptionMetadata, PayloadProxyExceptionMetadata,
             PayloadAppUnknownExceptionMetdata, PayloadAnyExceptionMetadata> {
-  enum class Type : int32_t {
-    declaredException = 1,
-    DEPRECATED_proxyException = 2,
-    appUnknownException = 6,
-    anyException = 7
-  };
   static constexpr std::string_view kClassName = "PayloadExceptionMetadata";
-  static constexpr std::array<UnionMember, 4> kMembers{
-      {{1, "declaredException"}, {2, "DEPRECATED_proxyException"}, {6, "appUnknownException"}, {7, "anyException"}}};
+  SORVEL_MEMBER_TYPES(declaredException = 1, DEPRECATED_proxyException = 2, appUnknownException = 6, anyException = 7);
 };
 
 struct PayloadExceptionMetadataBase : Record<PayloadExceptionMetadataBase> {
@@ -311,9 +249,8 @@ struct PayloadExceptionMetadataBase : Record<PayloadExceptionMetadataBase> {
 };
 
 struct PayloadMetadata : Union<PayloadMetadata, PayloadResponseMetadata, PayloadExceptionMetadataBase> {
-  enum class Type : int32_t { responseMetadata = 1, exceptionMetadata = 2 };
   static constexpr std::string_view kClassName = "PayloadMetadata";
-  static constexpr std::array<UnionMember, 2> kMembers{{{1, "responseMetadata"}, {2, "exceptionMetadata"}}};
+  SORVEL_MEMBER_TYPES(responseMetadata = 1, exceptionMetadata = 2);
 };
 
 struct ProxiedPayloadMetadata : Record<ProxiedPayloadMetadata> {
@@ -418,9 +355,8 @@ struct CustomCompressionSetupRequest : Record<CustomCompressionSetupRequest> {
 };
 
 struct CompressionSetupRequest : Union<CompressionSetupRequest, CustomCompressionSetupRequest> {
-  enum class Type : int32_t { custom = 1 };
   static constexpr std::string_view kClassName = "CompressionSetupRequest";
-  static constexpr std::array<UnionMember, 1> kMembers{{{1, "custom"}}};
+  SORVEL_MEMBER_TYPES(custom = 1);
 };
 
 struct CustomCompressionSetupResponse : Record<CustomCompressionSetupResponse> {
@@ -434,9 +370,8 @@ struct CustomCompressionSetupResponse : Record<CustomCompressionSetupResponse> {
 };
 
 struct CompressionSetupResponse : Union<CompressionSetupResponse, CustomCompressionSetupResponse> {
-  enum class Type : int32_t { custom = 1 };
   static constexpr std::string_view kClassName = "CompressionSetupResponse";
-  static constexpr std::array<UnionMember, 1> kMembers{{{1, "custom"}}};
+  SORVEL_MEMBER_TYPES(custom = 1);
 };
 
 struct RequestSetupMetadata : Record<RequestSetupMetadata> {
@@ -517,17 +452,13 @@ struct DrainCompletePush : Record<DrainCompletePush> {
 };
 
 struct ServerPushMetadata : Union<ServerPushMetadata, SetupResponse, StreamHeadersPush, DrainCompletePush> {
-  enum class Type : int32_t { setupResponse = 1, streamHeadersPush = 2, drainCompletePush = 3 };
   static constexpr std::string_view kClassName = "ServerPushMetadata";
-  static constexpr std::array<UnionMember, 3> kMembers{
-      {{1, "setupResponse"}, {2, "streamHeadersPush"}, {3, "drainCompletePush"}}};
+  SORVEL_MEMBER_TYPES(setupResponse = 1, streamHeadersPush = 2, drainCompletePush = 3);
 };
 
 struct ClientPushMetadata : Union<ClientPushMetadata, InteractionTerminate, StreamHeadersPush, TransportMetadataPush> {
-  enum class Type : int32_t { interactionTerminate = 1, streamHeadersPush = 2, transportMetadataPush = 3 };
   static constexpr std::string_view kClassName = "ClientPushMetadata";
-  static constexpr std::array<UnionMember, 3> kMembers{
-      {{1, "interactionTerminate"}, {2, "streamHeadersPush"}, {3, "transportMetadataPush"}}};
+  SORVEL_MEMBER_TYPES(interactionTerminate = 1, streamHeadersPush = 2, transportMetadataPush = 3);
 };
 
 }  // namespace sorvel

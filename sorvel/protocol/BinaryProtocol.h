@@ -35,6 +35,7 @@ class BinaryProtocolWriter : public protocol::WriterBase {
   static constexpr uint32_t kFloatSize = 4;
   static constexpr uint32_t kDoubleSize = 8;
   static constexpr uint32_t kLengthSize = 4;
+  static constexpr uint32_t kNoChainSize = 4;
 
   explicit BinaryProtocolWriter(tavrin::IOBufQueue* queue, uint64_t growth = kWriterGrowth,
                                 ExternalBufferSharing sharing = ExternalBufferSharing::COPY)

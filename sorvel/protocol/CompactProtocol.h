@@ -54,6 +54,7 @@ class CompactProtocolWriter : public protocol::WriterBase {
   static constexpr uint32_t kFloatSize = 4;
   static constexpr uint32_t kDoubleSize = 8;
   static constexpr uint32_t kLengthSize = 5;
+  static constexpr uint32_t kNoChainSize = 0;  // its length byte fits what a field header is counted for
 
   explicit CompactProtocolWriter(tavrin::IOBufQueue* queue, uint64_t growth = kWriterGrowth,
                                  ExternalBufferSharing sharing = ExternalBufferSharing::COPY)

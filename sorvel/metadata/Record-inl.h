@@ -1,0 +1,393 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "sorvel/StringMap.h"
+#include "sorvel/metadata/Record.h"
+#include "sorvel/protocol/BinaryProtocol.h"
+#include "sorvel/protocol/CompactProtocol.h"
+#include "sorvel/util/Varint.h"
+#include "tavrin/SmallVector.h"
+
+// The bodies of the records' readers, writers and sizes. A .cpp file includes it and instantiates, for each record,
+// what is used of it:   template void FdMetadata::Record::read(CompactProtocolReader&);
+namespace sorvel {
+namespace detail {
+
+using protocol::TType;
+
+// How values of a type travel. A new type of member needs one of these, and nothing else:
+//   type    its wire type
+//   read    reads into a value that may hold an earlier one
+//   write   answers the bytes written
+//   size    an upper bound for them
+template <typename T>
+struct ValueKind;
+
+template <>
+struct ValueKind<bool> {
+  static constexpr TType type = TType::BOOL;
+  static void read(auto& reader, bool& value) { reader.readBool(value); }
+  static uint32_t write(auto& writer, const bool& value) { return writer.writeBool(value); }
+  template <typename Writer>
+  static uint64_t size(const bool&) {
+    return Writer::kBoolSize;
+  }
+};
+
+template <>
+struct ValueKind<int16_t> {
+  static constexpr TType type = TType::I16;
+  static void read(auto& reader, int16_t& value) { reader.readI16(value); }
+  static uint32_t write(auto& writer, int16_t value) { return writer.writeI16(value); }
+  template <typename Writer>
+  static uint64_t size(int16_t) {
+    return Writer::kI16Size;
+  }
+};
+
+template <>
+struct ValueKind<int32_t> {
+  static constexpr TType type = TType::I32;
+  static void read(auto& reader, int32_t& value) { reader.readI32(value); }
+  static uint32_t write(auto& writer, int32_t value) { return writer.writeI32(value); }
+  template <typename Writer>
+  static uint64_t size(int32_t) {
+    return Writer::kI32Size;
+  }
+};
+
+template <>
+struct ValueKind<int64_t> {
+  static constexpr TType type = TType::I64;
+  static void read(auto& reader, int64_t& value) { reader.readI64(value); }
+  static uint32_t write(auto& writer, int64_t value) { return writer.writeI64(value); }
+  template <typename Writer>
+  static uint64_t size(int64_t) {
+    return Writer::kI64Size;
+  }
+};
+
+template <>
+struct ValueKind<float> {
+  static constexpr TType type = TType::FLOAT;
+  static void read(auto& reader, float& value) { reader.readFloat(value); }
+  static uint32_t write(auto& writer, float value) { return writer.writeFloat(value); }
+  template <typename Writer>
+  static uint64_t size(float) {
+    return Writer::kFloatSize;
+  }
+};
+
+template <>
+struct ValueKind<double> {
+  static constexpr TType type = TType::DOUBLE;
+  static void read(auto& reader, double& value) { reader.readDouble(value); }
+  static uint32_t write(auto& writer, double value) { return writer.writeDouble(value); }
+  template <typename Writer>
+  static uint64_t size(double) {
+    return Writer::kDoubleSize;
+  }
+};
+
+// Types that travel as another integer does: any value is taken, named or not.
+template <typename T, typename Wire>
+struct ValueAs {
+  static constexpr TType type = ValueKind<Wire>::type;
+  static void read(auto& reader, T& value) {
+    Wire wire;
+    ValueKind<Wire>::read(reader, wire);
+    value = static_cast<T>(wire);
+  }
+  static uint32_t write(auto& writer, T value) { return ValueKind<Wire>::write(writer, static_cast<Wire>(value)); }
+  template <typename Writer>
+  static uint64_t size(T) {
+    return ValueKind<Wire>::template size<Writer>({});
+  }
+};
+template <>
+struct ValueKind<uint64_t> : ValueAs<uint64_t, int64_t> {};
+template <typename T>
+requires std::is_enum_v<T>
+struct ValueKind<T> : ValueAs<T, int32_t> {
+};
+
+template <>
+struct ValueKind<std::string_view> {  // only written
+  static constexpr TType type = TType::STRING;
+  static uint32_t write(auto& writer, std::string_view value) { return writer.writeString(value); }
+  template <typename Writer>
+  static uint64_t size(std::string_view value) {
+    return Writer::kLengthSize + value.size();
+  }
+};
+template <>
+struct ValueKind<std::string> : ValueKind<std::string_view> {
+  static void read(auto& reader, std::string& value) { reader.readString(value); }
+};
+template <>
+struct ValueKind<ViewOrOwnedString> {
+  static constexpr TType type = TType::STRING;
+  static void read(auto& reader, ViewOrOwnedString& value) {
+    std::string text;
+    reader.readString(text);
+    value = std::move(text);
+  }
+  static uint32_t write(auto& writer, const ViewOrOwnedString& value) { return writer.writeString(value.view()); }
+  template <typename Writer>
+  static uint64_t size(const ViewOrOwnedString& value) {
+    return Writer::kLengthSize + value.view().size();
+  }
+};
+
+template <>
+struct ValueKind<ChainValue> {
+  static constexpr TType type = TType::STRING;
+  static void read(auto& reader, ChainValue& value) { reader.readBinary(value.chain); }
+  static uint32_t write(auto& writer, const ChainValue& value) {
+    return value.chain ? writer.writeBinary(*value.chain) : writer.writeBinary(std::string_view());
+  }
+  // Longer chains are linked into the output, not written into its buffer, and don't count.
+  template <typename Writer>
+  static uint64_t size(const ChainValue& value) {
+    constexpr size_t kLongestCounted = 4096;
+    if (!value.chain) return Writer::kNoChainSize;
+    size_t length = value.chain->totalChainLength();
+    return Writer::kLengthSize + (length <= kLongestCounted ? length : 0);
+  }
+};
+
+template <typename Pairs>
+struct TextPairsKind {
+  static constexpr TType type = TType::MAP;
+  static uint32_t write(auto& writer, const Pairs& pairs) { return protocol::writeTextMap(writer, pairs); }
+  template <typename Writer>
+  static uint64_t size(const Pairs& pairs) {
+    uint64_t size = Writer::kMapHeaderSize;
+    for (const auto& [key, value] : pairs) size += 2 * Writer::kLengthSize + key.size() + value.size();
+    return size;
+  }
+};
+template <>
+struct ValueKind<StringMap> : TextPairsKind<StringMap> {
+  static void read(auto& reader, StringMap& map) {
+    map = StringMap();
+    reader.readStringMap(map);
+  }
+};
+template <size_t N>
+struct ValueKind<tavrin::small_vector<std::pair<std::string, std::string>, N>>
+    : TextPairsKind<tavrin::small_vector<std::pair<std::string, std::string>, N>> {
+  static void read(auto& reader, tavrin::small_vector<std::pair<std::string, std::string>, N>& pairs) {
+    pairs.clear();
+    protocol::readTextMap(
+        reader, [](size_t) {},
+        [&](std::string&& key, std::string&& value) { pairs.emplace_back(std::move(key), std::move(value)); });
+  }
+};
+
+// Records and unions.
+template <typename T>
+requires requires { T::getClassName(); }
+struct ValueKind<T> {
+  static constexpr TType type = TType::STRUCT;
+  static void read(auto& reader, T& value) { value.read(reader); }
+  static uint32_t write(auto& writer, const T& value) { return value.write(writer); }
+  template <typename Writer>
+  static uint64_t size(const T& value) {
+    return value.template serializedSize<Writer>();
+  }
+};
+
+// How members hold their values: always there, maybe absent, or on the heap.
+template <typename T>
+struct MemberKind {
+  using Value = ValueKind<T>;
+  static const T* get(const T& member) { return &member; }
+  static void read(auto& reader, T& member) { Value::read(reader, member); }
+};
+template <typename T>
+struct MemberKind<Field<T>> {
+  using Value = ValueKind<T>;
+  static const T* get(const Field<T>& member) { return member.get(); }
+  // A value that arrives again is read into the earlier one. One that can't be read doesn't become present.
+  static void read(auto& reader, Field<T>& member) {
+    if (T* value = member.get()) return Value::read(reader, *value);
+    try {
+      Value::read(reader, member.ensure());
+    } catch (...) {
+      member.reset();
+      throw;
+    }
+  }
+};
+template <typename T>
+struct MemberKind<Boxed<T>> {
+  using Value = ValueKind<T>;
+  static const T* get(const Boxed<T>& member) { return member.get(); }
+  static void read(auto& reader, Boxed<T>& member) {
+    Boxed<T> arrived;
+    Value::read(reader, arrived.ensure());
+    member = std::move(arrived);
+  }
+};
+
+// Calls function.operator()<I>() for I from 0 to N - 1 until one answers true.
+template <size_t N, typename Function>
+constexpr bool anyIndex(Function&& function) {
+  return [&]<size_t... Is>(std::index_sequence<Is...>) { return (function.template operator()<Is>() || ...); }
+  (std::make_index_sequence<N>());
+}
+
+template <typename R>
+struct FieldsOf {
+  static constexpr auto list = R::fields().infos;
+  static constexpr size_t count = std::tuple_size_v<decltype(list)>;
+  template <size_t I>
+  static constexpr int16_t id = std::tuple_element_t<I, decltype(list)>::id;
+  template <size_t I>
+  static constexpr auto member = std::get<I>(list).member;
+  template <size_t I>
+  using Kind = MemberKind<std::remove_cvref_t<decltype(std::declval<R&>().*member<I>)>>;
+  template <size_t I>
+  static constexpr TType type = Kind<I>::Value::type;
+
+  // For readers that meet names.
+  static constexpr auto names = []<size_t... Is>(std::index_sequence<Is...>) {
+    return std::array<FieldName, count>{{{std::get<Is>(list).name, id<Is>, type<Is>}...}};
+  }
+  (std::make_index_sequence<count>());
+};
+
+template <typename R>
+void translateFieldNameOf(std::string_view name, int16_t& id, TType& type) {
+  translateFieldName(name, FieldsOf<R>::names, id, type);
+}
+
+}  // namespace detail
+
+template <typename Self>
+template <typename Reader>
+void Record<Self>::read(Reader& reader) {
+  using protocol::TType;
+  using Fields = detail::FieldsOf<Self>;
+  Self& record = self();
+  record.beforeRead();
+  int16_t lastId = 0;
+  size_t next = 0;  // the field that follows the last one read
+  while (true) {
+    // Most records arrive with every field in order: each header is compared with the one expected.
+    bool unexpected = detail::anyIndex<Fields::count>([&]<size_t I>() {
+      if (I < next) return false;
+      constexpr int16_t idBefore = I == 0 ? 0 : Fields::template id < I == 0 ? 0 : I - 1 > ;
+      constexpr int16_t id = Fields::template id<I>;
+      if (!reader.template matchFieldBegin<Fields::template type<I>>(idBefore, id)) return true;
+      Fields::template Kind<I>::read(reader, record.*Fields::template member<I>);
+      lastId = id;
+      next = I + 1;
+      return false;
+    });
+    if (!unexpected && reader.matchFieldStop()) return;
+
+    for (bool known = false; !known;) {
+      TType type;
+      reader.readFieldBeginAfter(lastId, type, lastId);
+      if (type == TType::STOP) return;
+      known = detail::anyIndex<Fields::count>([&]<size_t I>() {
+        if (lastId != Fields::template id<I> || type != Fields::template type<I>) return false;
+        Fields::template Kind<I>::read(reader, record.*Fields::template member<I>);
+        next = I + 1;
+        return true;
+      });
+      if (!known) reader.skip(type, 0);
+    }
+  }
+}
+
+template <typename Self>
+template <typename Writer>
+uint32_t Record<Self>::write(Writer& writer) const {
+  uint64_t size = writer.writeStructBegin(getClassName());
+  visit(self(), [&](const auto& info, const auto& member) {
+    using Kind = detail::MemberKind<std::remove_cvref_t<decltype(member)>>;
+    if (const auto* value = Kind::get(member)) {
+      size += writer.writeFieldBegin(info.name, Kind::Value::type, info.id);
+      size += Kind::Value::write(writer, *value);
+    }
+  });
+  size += writer.writeFieldStop();
+  size += writer.writeStructEnd();
+  if (size > kMaxWireSize) [[unlikely]]
+    protocol::TProtocolException::raiseSizeLimitExceeded(size, kMaxWireSize);
+  return static_cast<uint32_t>(size);
+}
+
+template <typename Self>
+template <typename Writer>
+uint32_t Record<Self>::serializedSize() const {
+  uint64_t size = Writer::kStopSize;
+  visit(self(), [&](const auto&, const auto& member) {
+    using Kind = detail::MemberKind<std::remove_cvref_t<decltype(member)>>;
+    if (const auto* value = Kind::get(member)) {
+      size += Writer::kFieldHeaderSize + Kind::Value::template size<Writer>(*value);
+    }
+  });
+  return util::clampToU32(static_cast<int64_t>(size));
+}
+
+template <typename Self, typename... Members>
+template <typename Reader>
+void Union<Self, Members...>::read(Reader& reader) {
+  using protocol::TType;
+  TType type;
+  int16_t id = 0;
+  reader.readFieldBeginAfter(id, type, id);
+  if (type == TType::STOP) return clear();
+  bool known = detail::anyIndex<sizeof...(Members)>([&]<size_t I>() {
+    using Kind = detail::ValueKind<std::variant_alternative_t<I + 1, decltype(member_)>>;
+    if (id != members<Self>()[I].value || type != Kind::type) return false;
+    Kind::read(reader, member_.template emplace<I + 1>());
+    return true;
+  });
+  if (!known) reader.skip(type, 0);
+  reader.readFieldBeginAfter(id, type, id);
+  if (type != TType::STOP) protocol::TProtocolException::raiseMissingUnionStop();
+}
+
+template <typename Self, typename... Members>
+template <typename Writer>
+uint32_t Union<Self, Members...>::write(Writer& writer) const {
+  uint64_t size = writer.writeStructBegin(getClassName());
+  detail::anyIndex<sizeof...(Members)>([&]<size_t I>() {
+    using Kind = detail::ValueKind<std::variant_alternative_t<I + 1, decltype(member_)>>;
+    const auto* member = std::get_if<I + 1>(&member_);
+    if (!member) return false;
+    constexpr const auto& info = members<Self>()[I];
+    size += writer.writeFieldBegin(info.name, Kind::type, static_cast<int16_t>(info.value));
+    size += Kind::write(writer, *member);
+    return true;
+  });
+  size += writer.writeFieldStop();
+  size += writer.writeStructEnd();
+  if (size > kMaxWireSize) [[unlikely]]
+    protocol::TProtocolException::raiseSizeLimitExceeded(size, kMaxWireSize);
+  return static_cast<uint32_t>(size);
+}
+
+template <typename Self, typename... Members>
+template <typename Writer>
+uint32_t Union<Self, Members...>::serializedSize() const {
+  uint64_t size = Writer::kStopSize;
+  detail::anyIndex<sizeof...(Members)>([&]<size_t I>() {
+    using Kind = detail::ValueKind<std::variant_alternative_t<I + 1, decltype(member_)>>;
+    const auto* member = std::get_if<I + 1>(&member_);
+    if (member) size += Writer::kFieldHeaderSize + Kind::template size<Writer>(*member);
+    return member != nullptr;
+  });
+  return util::clampToU32(static_cast<int64_t>(size));
+}
+
+}  // namespace sorvel
