@@ -7,8 +7,10 @@
 #include <stdexcept>
 
 #include "tavrin/Exceptions.h"
+#include "tavrin/hash/SpookyHash.h"
 #include "tavrin/io/Cursor.h"
 #include "tavrin/logging/Log.h"
+#include "tavrin/memory/Malloc.h"
 
 namespace tavrin {
 
@@ -51,15 +53,22 @@ void copyBytes(void* to, const void* from, size_t n) {
   if (n) std::memcpy(to, from, n);
 }
 
-void* allocate(size_t size) {
-  void* place = std::malloc(size);
-  if (!place) throwException<std::bad_alloc>();
-  return place;
+// A size of 0 stands for one that nobody recorded.
+void freeAllocation(void* place, size_t size) noexcept {
+  if (size) {
+    freeSized(place, size);
+  } else {
+    std::free(place);
+  }
+}
+
+size_t combinedAllocationSize(size_t capacity) {
+  return capacity ? roundToAllocationSize(kHeaderSize + capacity) : kHeaderSize;
 }
 
 // Returns the place for the IOBuf.
 void* allocateBlock(size_t size, uint8_t parts, std::pmr::memory_resource* resource = nullptr) {
-  if (!resource) return new (allocate(size)) HeapPrefix(parts, size) + 1;
+  if (!resource) return new (detail::mallocOrThrow(size)) HeapPrefix(parts, size) + 1;
   size += sizeof(resource);
   auto** slot = static_cast<std::pmr::memory_resource**>(resource->allocate(size, 8));
   *slot = resource;
@@ -77,7 +86,7 @@ void freeCallersBuffer(void* buffer, IOBuf::FreeFunction freeFunction, void* use
   if (freeFunction) {
     freeFunction(buffer, userData);
   } else {
-    std::free(buffer);
+    freeAllocation(buffer, reinterpret_cast<size_t>(userData));
   }
 }
 
@@ -114,23 +123,26 @@ void IOBuf::freeHeapBlock(HeapPrefix* prefix) noexcept {
     auto** slot = reinterpret_cast<std::pmr::memory_resource**>(prefix) - 1;
     (*slot)->deallocate(slot, prefix->size, 8);
   } else {
-    std::free(prefix);
+    freeAllocation(prefix, prefix->size);
   }
 }
 
 size_t IOBuf::usableCapacityFor(size_t minCapacity, SizeOption option) {
   bool combined = option == SizeOption::Combined || (option == SizeOption::Default && minCapacity <= kLargestCombined);
-  return combined ? minCapacity : roundUpTo8(minCapacity);
+  if (combined) return combinedAllocationSize(minCapacity) - kHeaderSize;
+  return separateAllocationSize(minCapacity) - sizeof(SharedInfo);
 }
 
 size_t IOBuf::separateAllocationSize(size_t minCapacity) {
   checkCapacity(minCapacity);
-  return roundUpTo8(minCapacity + sizeof(SharedInfo));
+  return roundToAllocationSize(roundUpTo8(minCapacity + sizeof(SharedInfo)));
 }
 
 IOBuf::SeparateBuffer IOBuf::allocateSeparateBuffer(size_t minCapacity) {
   size_t size = separateAllocationSize(minCapacity);
-  return placeStorageAtEnd(static_cast<uint8_t*>(allocate(size)), size);
+  SeparateBuffer separate = placeStorageAtEnd(static_cast<uint8_t*>(detail::mallocOrThrow(size)), size);
+  separate.info->userData = reinterpret_cast<void*>(size);
+  return separate;
 }
 
 IOBuf::SeparateBuffer IOBuf::placeStorageAtEnd(uint8_t* buffer, size_t allocationSize) noexcept {
@@ -193,15 +205,23 @@ void IOBuf::markChainExternallyShared() noexcept {
 // ---- Creation
 
 std::unique_ptr<IOBuf> IOBuf::create(size_t capacity) {
-  return capacity <= kLargestCombined ? createWithInlineStorage(capacity) : createWithSeparateStorage(capacity);
+  checkCapacity(capacity);
+  if (capacity <= kLargestCombined) return createWithInlineStorage(capacity);
+  // Where the record would push the buffer into the allocator's next size, it goes to the IOBuf instead.
+  if (size_t size = roundToAllocationSize(capacity);
+      detectSizedFree() && size < roundUpTo8(capacity) + sizeof(SharedInfo)) {
+    return adoptBuffer(detail::mallocOrThrow(size), size, 0, 0, nullptr, reinterpret_cast<void*>(size));
+  }
+  return createWithSeparateStorage(capacity);
 }
 
 std::unique_ptr<IOBuf> IOBuf::createWithInlineStorage(size_t capacity) {
   checkCapacity(capacity);
-  void* place = allocateBlock(kHeaderSize + capacity, 2);
+  size_t size = combinedAllocationSize(capacity);
+  void* place = allocateBlock(size, 2);
   auto* info = new (recordBehind(static_cast<IOBuf*>(place))) SharedInfo(freeNothing, nullptr, StorageKind::HeapBlock);
   auto* data = reinterpret_cast<uint8_t*>(info + 1);
-  return std::unique_ptr<IOBuf>(new (place) IOBuf(Internal(), info, data, capacity, data, 0));
+  return std::unique_ptr<IOBuf>(new (place) IOBuf(Internal(), info, data, size - kHeaderSize, data, 0));
 }
 
 std::unique_ptr<IOBuf> IOBuf::createWithSeparateStorage(size_t capacity) {
@@ -617,6 +637,15 @@ std::unique_ptr<IOBuf> IOBuf::adoptIoVectors(const iovec* vectors, size_t count,
 }
 
 // ---- Contents
+
+uint64_t IOBuf::hashContents(const IOBuf& chain) {
+  SpookyHasher hasher;
+  hasher.init(0, 0);
+  for (ByteRange bytes : chain) hasher.update(bytes.data(), bytes.size());
+  uint64_t hash1, hash2;
+  hasher.finish(&hash1, &hash2);
+  return hash1;
+}
 
 std::strong_ordering IOBuf::compareContents(const IOBuf& a, const IOBuf& b) {
   io::Cursor left(&a);

@@ -52,8 +52,9 @@ class IOBuf {
   static std::unique_ptr<IOBuf> copyBuffer(std::string_view text, size_t headroom = 0, size_t minTailroom = 0) {
     return copyBuffer(text.data(), text.size(), headroom, minTailroom);
   }
-  // Takes over a buffer: freeFunction, or free() where there is none, releases it. When the call fails, the buffer is
-  // released too unless freeOnError is false.
+  // Takes over a buffer: freeFunction, or free() where there is none, releases it. userData is for the function;
+  // without one it is null, or the exact size that malloc() was asked for. When the call fails, the buffer is released
+  // too unless freeOnError is false.
   static std::unique_ptr<IOBuf> adoptBuffer(void* buffer, size_t capacity, size_t offset, size_t length,
                                             FreeFunction freeFunction = nullptr, void* userData = nullptr,
                                             bool freeOnError = true, SizeOption option = SizeOption::Default,
