@@ -347,6 +347,7 @@ class AsyncSocket : public AsyncSocketTransport {
   int setOption(int level, int option, const void* value, socklen_t length, const char* function, const char* name);
   bool pollNow(short events) const;
 
+  void openSocket(const SocketOptionMap& options, const SocketAddress& bindAddress);
   int socketConnect(const sockaddr* address, socklen_t length);
   void registerForConnectEvents();
   void connectCompleted();
@@ -380,6 +381,7 @@ class AsyncSocket : public AsyncSocketTransport {
   void failWrite(const char* function, const AsyncSocketException& exception);
   void failWrite(const char* function, WriteCallback* callback, size_t bytesWritten,
                  const AsyncSocketException& exception);
+  void failFirstWrite(const AsyncSocketException& exception);
   void failAllWrites(const AsyncSocketException& exception);
   void invalidState(ConnectCallback* callback);
   void invalidState(ReadCallback* callback);

@@ -66,7 +66,8 @@ inline constexpr uint32_t BYTE_EVENT = 0x80;
 // Bytes going out.
 class AsyncWriter {
  public:
-  // Gets buffers back that the transport no longer needs.
+  // Gets buffers back that the transport no longer needs, before the write's last callback. It may not call the
+  // transport.
   class ReleaseBufferCallback {
    public:
     virtual ~ReleaseBufferCallback() = default;
