@@ -1,29 +1,35 @@
 #include "tavrin/synchronization/Baton.h"
 
-#include "tavrin/portability/Processor.h"
+#include "tavrin/detail/MemoryIdler.h"
 #include "tavrin/synchronization/Futex.h"
+#include "tavrin/synchronization/Spin.h"
 
 namespace tavrin {
 
 void Baton::post() noexcept {
   uint32_t state = kInit;
   if (state_.compare_exchange_strong(state, kEarlyPost, std::memory_order_release, std::memory_order_relaxed)) return;
-  if (state != kWaiting) return;
-  if (!state_.compare_exchange_strong(state, kLatePost, std::memory_order_release, std::memory_order_relaxed)) return;
+  // Fails when the waiter gives up at this moment.
+  if (state != kWaiting ||
+      !state_.compare_exchange_strong(state, kLatePost, std::memory_order_release, std::memory_order_relaxed)) {
+    return;
+  }
   detail::emulatedFutexWake(&state_, 1);
 }
 
 bool Baton::timedWaitSlow(TimePoint deadline, const WaitSettings& settings) noexcept {
-  TimePoint start = TimePoint::clock::now();
-  for (TimePoint now = start; now < start + settings.spin; now = TimePoint::clock::now()) {
-    if (ready()) return true;
-    if (now >= deadline) return false;
-    processorPause();
+  switch (detail::spinUntil(deadline, settings.spin, [this] { return ready(); })) {
+    case detail::SpinResult::Ready:
+      return true;
+    case detail::SpinResult::TimedOut:
+      return false;
+    case detail::SpinResult::Block:
+      break;
   }
   uint32_t state = kInit;
-  if (!state_.compare_exchange_strong(state, kWaiting, std::memory_order_acquire)) return true;
+  if (!state_.compare_exchange_strong(state, kWaiting, std::memory_order_acquire)) return state != kTimedOut;
   while (true) {
-    if (detail::emulatedFutexWaitUntil(&state_, kWaiting, nullptr, &deadline) == detail::FutexResult::TimedOut) {
+    if (detail::MemoryIdler::idleAwareWaitUntil(state_, kWaiting, deadline) == detail::FutexResult::TimedOut) {
       state = kWaiting;
       return !state_.compare_exchange_strong(state, kTimedOut, std::memory_order_acquire);
     }

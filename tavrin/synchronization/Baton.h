@@ -9,7 +9,6 @@ namespace tavrin {
 // How a blocking wait begins: it spins for this long before it sleeps.
 struct WaitSettings {
   std::chrono::nanoseconds spin{2000};
-  bool logBlocking = false;
 };
 
 // Hands one signal from one thread to one waiting thread. The waiter may destroy the baton as soon as wait() returned.
