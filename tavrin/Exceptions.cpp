@@ -10,6 +10,7 @@
 #include <unistd.h>
 
 #include "tavrin/Conv.h"
+#include "tavrin/net/RetryingCalls.h"
 
 namespace tavrin {
 namespace {
@@ -55,16 +56,8 @@ constexpr ErrnoName kErrnoNames[] = {
 };
 #undef NAMED
 
-// Straight to the descriptor: nothing here may allocate or lock.
-void report(const char* text, size_t size) noexcept {
-  while (size) {
-    ssize_t written = ::write(STDERR_FILENO, text, size);
-    if (written < 0 && errno == EINTR) continue;
-    if (written <= 0) return;
-    text += written;
-    size -= static_cast<size_t>(written);
-  }
-}
+// Straight to the descriptor: nothing here may allocate or lock. What can't be written is lost.
+void report(const char* text, size_t size) noexcept { writeAllRetrying(STDERR_FILENO, text, size); }
 void report(const char* text) noexcept { report(text, std::strlen(text)); }
 void report(uint64_t number) noexcept {
   char digits[20];
@@ -101,8 +94,7 @@ void report(uint64_t number) noexcept {
     report(")");
   }
   report("\n");
-  while (::fsync(STDERR_FILENO) != 0 && errno == EINTR) {
-  }
+  fsyncRetrying(STDERR_FILENO);
   std::abort();
 }
 
