@@ -1,0 +1,110 @@
+'use strict';
+// The device's service. Started by the stand-in for adb as: service.js FOLDER SERIAL
+// FOLDER/behaviour.json says how it misbehaves; it is read again for every connection and stream:
+//   silentHeartbeat: true     heartbeats get no answer
+//   dropAfter: ms             connections break after that time
+//   endStreamAfter: n         streams end after n elements
+//   badElementAt: n           the n-th element can't be decoded
+//   haltAt: n                 the picture stands still from that frame on
+//   resizeAt: [n, w, h]       the picture has another size from that frame on
+const fs = require('node:fs');
+const net = require('node:net');
+const path = require('node:path');
+const { Connection } = require('./connection');
+const picture = require('./picture');
+const trace = require('./trace');
+
+const [, , folder, serial] = process.argv;
+const file = (name) => path.join(folder, name);
+const behaviour = () => {
+  try {
+    return JSON.parse(fs.readFileSync(file('behaviour.json')));
+  } catch {
+    return {};
+  }
+};
+const log = (name, line) => fs.appendFileSync(file(name), `${line}\n`);
+
+const largestRecord = 32256;
+const epoch = process.hrtime.bigint();
+
+function streamVideo(fields, stream) {
+  const options = behaviour();
+  let [width, height] = [Number(fields.get(1)), Number(fields.get(2))];
+  log('calls.log', `subscribeToVideo ${width} ${height} ${fields.get(3)}`);
+  let units = picture.encode(width, height);
+  let sent = 0;
+  const timer = setInterval(() => {
+    // As many frames as are due: timers come late on a busy machine.
+    const due = Number(((process.hrtime.bigint() - start) * BigInt(picture.frameRate)) / 1_000_000_000n);
+    while (stream.open && sent <= due) {
+      if (sent === options.haltAt) return;
+      if (sent === options.endStreamAfter) return stream.end();
+      if (options.resizeAt?.[0] === sent) units = picture.encode(...options.resizeAt.slice(1));
+      const time = start - epoch + (BigInt(sent) * 1_000_000_000n) / BigInt(picture.frameRate);
+      const unit = units[sent % units.length];
+      if (sent === options.badElementAt) stream.sendGarbage();
+      for (let at = 0; at < unit.length; at += largestRecord) {
+        stream.send([0, 'struct', [[1, 'i64', time], [2, 'binary', unit.subarray(at, at + largestRecord)]]]);
+      }
+      sent++;
+    }
+    if (!stream.open) clearInterval(timer);
+  }, 4);
+  const start = process.hrtime.bigint();
+}
+
+function streamTrace(fields, stream) {
+  const options = behaviour();
+  log('calls.log', `subscribeToTrace ${fields.get(1)}`);
+  stream.send([0, 'binary', trace.descriptors]);
+  let index = 1;
+  const timer = setInterval(() => {
+    if (index === options.endStreamAfter) stream.end();
+    if (!stream.open) return clearInterval(timer);
+    stream.send([0, 'binary', trace.samples(index++)]);
+  }, 10);
+}
+
+function accept(socket) {
+  const { dropAfter } = behaviour();
+  if (dropAfter) setTimeout(() => socket.destroy(), dropAfter);
+  new Connection(
+    socket,
+    {
+      heartbeat: (fields, answer) => {
+        if (!behaviour().silentHeartbeat) answer();
+      },
+      subscribeToTrace: (fields, answer, stream) => {
+        answer();
+        streamTrace(fields, stream);
+      },
+      subscribeToVideo: (fields, answer, stream) => {
+        answer();
+        streamVideo(fields, stream);
+      },
+    },
+    (error) => log('errors.log', error.stack),
+  );
+}
+
+// The stand-in for adb asks here for a local port to be forwarded.
+const control = file(`${serial}.socket`);
+fs.rmSync(control, { force: true });
+net
+  .createServer((socket) => {
+    socket.on('error', () => {});
+    socket.on('data', (port) => {
+      const server = net.createServer(accept);
+      server.on('error', () => socket.end('failed'));
+      server.listen(Number(port), '127.0.0.1', () => socket.end('ok'));
+    });
+  })
+  .listen(control, () => {
+    const device = net.createServer(accept).listen(0, '127.0.0.1', () => {
+      fs.writeFileSync(file(`${serial}.pid`), String(process.pid));
+      process.stdout.write(`${device.address().port}\n`);
+    });
+  });
+// Nothing that a test leaves behind lives for ever.
+setTimeout(() => process.exit(), 15 * 60_000);
