@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <memory>
 
-#include "tavrin/detail/IntrusiveList.h"
 #include "tavrin/Function.h"
+#include "tavrin/detail/IntrusiveList.h"
 #include "tavrin/io/async/EventHandler.h"
 #include "tavrin/io/async/Request.h"
 
@@ -37,6 +37,7 @@ class TimeoutManager {
   void clearCobTimeouts();
 
  private:
+  class CobTimeout;
   struct CobTimeouts;
   std::unique_ptr<CobTimeouts> cobTimeouts_;
 };

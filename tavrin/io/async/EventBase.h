@@ -1,41 +1,23 @@
 #pragma once
 
-#include <atomic>
 #include <chrono>
+#include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <string>
-#include <unordered_map>
-#include <unordered_set>
 
-#include "tavrin/detail/IntrusiveList.h"
 #include "tavrin/Executor.h"
 #include "tavrin/Function.h"
+#include "tavrin/detail/IntrusiveList.h"
 #include "tavrin/io/async/AsyncTimeout.h"
+#include "tavrin/io/async/EventBaseBackend.h"
+#include "tavrin/io/async/EventBaseLoopTimes.h"
 #include "tavrin/io/async/HHWheelTimer.h"
 #include "tavrin/io/async/Request.h"
-#include "tavrin/synchronization/ReadWriteMutex.h"
-
-struct event_base;
 
 namespace tavrin {
 
-class EventBaseAtomicNotificationQueue;
 class EventBaseLocalBase;
-
-// The reactor under an event base.
-class EventBaseBackendBase {
- public:
-  virtual ~EventBaseBackendBase() = default;
-  virtual event_base* libeventBase() = 0;
-  virtual int runBackendLoop(int flags) = 0;
-  virtual int breakBackendLoop() = 0;
-  virtual int addBackendEvent(event* event, const timeval* timeout) = 0;
-  virtual int deleteBackendEvent(event* event) = 0;
-  virtual bool activateBackendEvent(event* event, int result) = 0;
-  virtual bool enableEdgeTriggering(event*) { return false; }
-};
 
 // Runs events, timers and functions on the one thread that drives it. Functions may be handed to it from any thread;
 // everything else belongs to the loop thread, or to any single thread while no loop runs.
@@ -69,19 +51,32 @@ class EventBase : public TimeoutManager,
     std::shared_ptr<RequestContext> context_;
   };
 
-  // Told when the base is destroyed, on the destroying thread.
+  // Told when the base is destroyed, on the destroying thread. Must be cancelled before it is destroyed, unless it ran;
+  // in onBaseDestroyed() it may destroy itself.
   class OnDestructionCallback : public detail::ListHook<OnDestructionCallback> {
    public:
+    OnDestructionCallback() = default;
     virtual ~OnDestructionCallback();
     virtual void onBaseDestroyed() noexcept = 0;
-    // True when it will not run. Waits for one that runs on another thread; then, and from inside it, false.
+    // Any thread. True when it will not run. Waits for one that runs on another thread; then, and from inside it,
+    // false.
     bool cancel();
 
    private:
     friend class EventBase;
     struct List;
-    std::atomic<List*> list_{nullptr};
-    uint8_t state_ = 0;  // guarded by the list's lock
+    std::shared_ptr<List> list_;
+  };
+
+  // Sees everything that the loop runs. Loop thread.
+  class CallbackObserver : public detail::ListHook<CallbackObserver> {
+   public:
+    enum Kind { HANDLER = 0, LOOP_CALLBACK = 1, QUEUED_FUNCTION = 2 };
+
+    virtual ~CallbackObserver() = default;
+    // The id is the same in both calls, and may be that of something gone in the second.
+    virtual void callbackStarting(const void* id, Kind kind) noexcept = 0;
+    virtual void callbackStopped(const void* id, Kind kind) noexcept = 0;
   };
 
   EventBase() : EventBase(Settings()) {}
@@ -99,7 +94,10 @@ class EventBase : public TimeoutManager,
   bool runLoopIgnoringKeepAlive();
   // Until terminateLoopSoon().
   void loopForever();
+  // For backends that wait elsewhere: 2 when the loop is to be driven again once its backend is ready, 0 at its end, 1
+  // after an error.
   int runLoopUntilSuspended();
+  // For a loop of the caller's own: pollBegin() once, pollOnce() at will, pollEnd() once, on one thread.
   void pollBegin();
   bool pollOnce();
   void pollEnd();
@@ -146,12 +144,22 @@ class EventBase : public TimeoutManager,
   // The base's wheel timer, made on first use. Loop thread.
   HHWheelTimer& timer();
 
+  // Of the base, and of the threads that drive it.
   void setName(const std::string& name);
   const std::string& name() const;
   event_base* libeventBase() const;
   static const char* libeventVersion();
   const char* libeventMethod() const;
   EventBaseBackendBase* backend() const;
+  // The thread that drives the loop; 0: none.
+  uint64_t loopThreadOsId() const;
+
+  // Loop thread.
+  void addCallbackObserver(CallbackObserver& observer) { callbackObservers_.push_back(observer); }
+  void setLoadAvgMsec(std::chrono::milliseconds interval) { loopTimes().setLoadAvgMsec(interval); }
+  void resetLoopTimeAverages(double value = 0) { loopTimes().reset(value); }
+  bool nothingHandledYet() const { return loopTimes().nothingHandledYet(); }
+  EventBaseLoopTimes& loopTimes() const;
 
   // Executor. Keep-alives hold the loop, and the destructor, until they are released.
   void add(Function<void()> function) override { runInLoopThread(std::move(function)); }
@@ -173,9 +181,20 @@ class EventBase : public TimeoutManager,
   bool isInManagerThread() override { return isInLoopThread(); }
 
  private:
-  friend class EventBaseAtomicNotificationQueue;
   friend class EventBaseLocalBase;
+  friend class EventHandler;
   struct Core;
+
+  template <typename Run>
+  void observed(const void* id, CallbackObserver::Kind kind, Run&& run) {
+    if (callbackObservers_.empty()) [[likely]]
+      return run();
+    for (CallbackObserver& observer : callbackObservers_) observer.callbackStarting(id, kind);
+    run();
+    for (CallbackObserver& observer : callbackObservers_) observer.callbackStopped(id, kind);
+  }
+
+  detail::IntrusiveList<CallbackObserver, CallbackObserver> callbackObservers_;
   std::unique_ptr<Core> core_;
 };
 

@@ -33,6 +33,12 @@ class BackendEvent {
   EventBaseBackendBase* backend() const;
   bool isRegistered() const;
 
+  // An internal event alone doesn't keep the loop running. libevent goes on waiting after it, so its callback must end
+  // the wait for the loop to see what it queued.
+  void setInternal(bool internal);
+  bool isInternal() const;
+  void endWaitIfInternal();
+
   event* raw() { return &event_; }
   const event* raw() const { return &event_; }
 

@@ -1,12 +1,12 @@
 #pragma once
 
-#include <memory>
+#include <optional>
 #include <string>
 #include <thread>
 
+#include "tavrin/TextRange.h"
 #include "tavrin/io/async/EventBase.h"
 #include "tavrin/synchronization/Baton.h"
-#include "tavrin/TextRange.h"
 
 namespace tavrin {
 
@@ -32,11 +32,13 @@ class ScopedEventBaseThread : public IOExecutor, public SequencedExecutor {
   void keepAliveRelease() noexcept override { eventBase_->keepAliveRelease(); }
 
  private:
-  EventBaseManager* manager_;
-  alignas(EventBase) std::byte storage_[sizeof(EventBase)];
-  EventBase* eventBase_;
-  std::thread thread_;
+  void run(const std::string& name);
+
+  EventBaseManager& manager_;
+  std::optional<EventBase> storage_;  // destroyed by the thread
+  EventBase* const eventBase_;
   Baton stop_;
+  std::thread thread_;
 };
 
 }  // namespace tavrin

@@ -1,0 +1,111 @@
+#include "tavrin/io/async/EventBaseAtomicNotificationQueue.h"
+
+#include <cerrno>
+#include <stdexcept>
+
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include "tavrin/Exceptions.h"
+#include "tavrin/String.h"
+#include "tavrin/logging/Log.h"
+#include "tavrin/system/ProcessId.h"
+
+namespace tavrin {
+
+namespace {
+
+File makeEventDescriptor() {
+  File descriptor(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
+  if (!descriptor) throwSystemErrorFromErrno("Failed to create event descriptor for AtomicNotificationQueue");
+  return descriptor;
+}
+
+}  // namespace
+
+EventBaseAtomicNotificationQueue::EventBaseAtomicNotificationQueue(EventBase& base, Function<bool(Task&)> run)
+    : base_(base), run_(std::move(run)), wakeUp_(makeEventDescriptor()), processId_(cachedProcessId()) {}
+
+void EventBaseAtomicNotificationQueue::start() {
+  initHandler(&base_, NetworkSocket(wakeUp_.fd()));
+  setHoldsLoop(false);
+}
+
+EventBaseAtomicNotificationQueue::~EventBaseAtomicNotificationQueue() {
+  queue_.discardAll();
+  unregisterHandler();
+  if (processId_ != cachedProcessId()) return;
+  while (seenWakeUps_ < ownWakeUps_ + queue_.wakeUps()) {
+    pollfd descriptor{wakeUp_.fd(), POLLIN, 0};
+    poll(&descriptor, 1, -1);
+    readWakeUps();
+  }
+}
+
+void EventBaseAtomicNotificationQueue::push(Function<void()> function) {
+  if (queue_.push(std::move(function), RequestContext::saveCurrent())) wakeLoop();
+}
+
+void EventBaseAtomicNotificationQueue::setHoldsLoop(bool holds) {
+  constexpr uint16_t kInterest = READ | PERSIST;
+  const bool registered = holds ? registerHandler(kInterest) : registerInternalHandler(kInterest);
+  // Registering anew took back what runSoon() did.
+  if (registered && !queue_.isArmed() && !isQueued()) runSoon();
+}
+
+void EventBaseAtomicNotificationQueue::runBatchAndRequeue() {
+  queue_.runBatch(run_);
+  base_.queueLoopCallback(this, false, nullptr);
+}
+
+bool EventBaseAtomicNotificationQueue::runAll() {
+  bool ran = false;
+  while (queue_.runBatch(run_)) ran = true;
+  return ran;
+}
+
+// At the end of a pass: the loop may sleep, or it comes back here in the next pass.
+void EventBaseAtomicNotificationQueue::invoke() {
+  if (!queue_.armIfEmpty()) runSoon();
+}
+
+void EventBaseAtomicNotificationQueue::handlerReady(uint16_t events) noexcept {
+  if (events & READ) readWakeUps();
+  runBatchAndRequeue();
+}
+
+void EventBaseAtomicNotificationQueue::runSoon() {
+  if (event_.activate(EV_TIMEOUT)) return;
+  ++ownWakeUps_;
+  wakeLoop();
+}
+
+void EventBaseAtomicNotificationQueue::wakeLoop() {
+  requireSameProcess();
+  const uint64_t one = 1;
+  while (write(wakeUp_.fd(), &one, sizeof(one)) != sizeof(one)) {
+    if (errno != EINTR) throwSystemErrorFromErrno("failed to signal AtomicNotificationQueue after write");
+  }
+}
+
+void EventBaseAtomicNotificationQueue::readWakeUps() {
+  requireSameProcess();
+  uint64_t count = 0;
+  if (read(wakeUp_.fd(), &count, sizeof(count)) == sizeof(count)) {
+    seenWakeUps_ += count;
+  } else if (errno != EAGAIN && errno != EINTR) {
+    TAVRIN_LOG(FATAL) << "EventBase: failed to read the queue's event descriptor: " << errnoDescription(errno);
+  }
+}
+
+// A fork's child shares the descriptor with its parent and would take its wake-ups.
+void EventBaseAtomicNotificationQueue::requireSameProcess() const noexcept {
+  const pid_t current = cachedProcessId();
+  if (current != processId_) [[unlikely]] {
+    throwFromNoexcept<std::runtime_error>("Pid mismatch. Pid = " + std::to_string(current) + ". Expecting " +
+                                          std::to_string(processId_));
+  }
+}
+
+}  // namespace tavrin

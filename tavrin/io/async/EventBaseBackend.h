@@ -1,0 +1,84 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <utility>
+
+#include <event2/event.h>
+
+#include "tavrin/Function.h"
+#include "tavrin/TextRange.h"
+
+struct msghdr;
+
+namespace tavrin {
+
+// The reactor under an event base.
+class EventBaseBackendBase {
+ public:
+  virtual ~EventBaseBackendBase() = default;
+  // Numbers that a backend may have: its own descriptor, and the receive queue that it polls.
+  virtual int pollDescriptor() const { return -1; }
+  virtual int receiveQueueId() const { return -1; }
+  // Receives into the buffer and hands the completion the count, or a negative error number. Without support it drops
+  // the completion.
+  virtual void receiveAsync(int /*descriptor*/, void* /*buffer*/, size_t /*length*/, Function<void(int)>) {}
+  virtual event_base* libeventBase() = 0;
+  virtual int runBackendLoop(int flags) = 0;
+  virtual int breakBackendLoop() = 0;
+  virtual int addBackendEvent(event* event, const timeval* timeout) = 0;
+  virtual int deleteBackendEvent(event* event) = 0;
+  virtual bool activateBackendEvent(event* event, int result) = 0;
+  virtual bool enableEdgeTriggering(event*) { return false; }
+};
+
+class EventBaseBackend : public EventBaseBackendBase {
+ public:
+  // Over a new libevent base. Throws std::runtime_error when there can be none.
+  EventBaseBackend();
+  // Takes the libevent base over.
+  explicit EventBaseBackend(event_base* base) : base_(base) {}
+
+  event_base* libeventBase() override { return base_.get(); }
+  int runBackendLoop(int flags) override { return event_base_loop(base_.get(), flags); }
+  int breakBackendLoop() override { return event_base_loopbreak(base_.get()); }
+  int addBackendEvent(event* event, const timeval* timeout) override { return event_add(event, timeout); }
+  int deleteBackendEvent(event* event) override { return event_del(event); }
+  bool activateBackendEvent(event* event, int result) override {
+    event_active(event, result, 1);
+    return true;
+  }
+
+ private:
+  struct Free {
+    void operator()(event_base* base) const { event_base_free(base); }
+  };
+  std::unique_ptr<event_base, Free> base_;
+};
+
+// Tells itself apart by a number of the test's choice.
+class TestEventBaseBackend : public EventBaseBackend {
+ public:
+  explicit TestEventBaseBackend(int receiveQueueId) : receiveQueueId_(receiveQueueId) {}
+  int receiveQueueId() const override { return receiveQueueId_; }
+
+ private:
+  int receiveQueueId_;
+};
+
+struct ParsedMultishotRecvmsg {
+  ByteRange payload;
+  ByteRange name;
+  ByteRange control;
+  uint32_t flags;
+  uint64_t fullPayloadLength;
+  uint64_t fullNameLength;
+};
+
+// Splits a buffer that io_uring filled for a multishot recvmsg; `message` tells the room for name and control data.
+// Nothing when the buffer is too short or its lengths disagree.
+std::optional<ParsedMultishotRecvmsg> parseMultishotRecvmsg(ByteRange received, const msghdr& message);
+
+}  // namespace tavrin
