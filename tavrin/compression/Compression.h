@@ -5,9 +5,9 @@
 #include <string>
 #include <vector>
 
-#include "tavrin/io/IOBuf.h"
 #include "tavrin/Optional.h"
 #include "tavrin/TextRange.h"
+#include "tavrin/io/IOBuf.h"
 
 namespace tavrin::compression {
 
@@ -51,6 +51,7 @@ class Codec {
 
  protected:
   explicit Codec(CompressionType type) : type_(type) {}
+  [[noreturn]] static void throwLengthTooLarge();
 
   virtual uint64_t uncompressedLengthLimitImpl() const { return kNoLengthLimit; }
   virtual bool requiresUncompressedLengthImpl() const { return false; }
@@ -62,6 +63,9 @@ class Codec {
   virtual Optional<uint64_t> uncompressedLengthImpl(const IOBuf* data, Optional<uint64_t> length) const;
 
  private:
+  // False when there is nothing to uncompress.
+  bool checkUncompress(bool hasData, Optional<uint64_t> length) const;
+
   CompressionType type_;
   uint64_t outputLimit_ = kNoLengthLimit;
 };

@@ -137,6 +137,7 @@ TEST(QueueWriterTest, GrowsByDoubledBuffers) {
   IOBufQueue queue;
   QueueWriter writer(&queue, 2000, 5000);
   std::vector<size_t> capacities;
+  auto sizeOf = [](size_t n) { return IOBuf::usableCapacityFor(n); };
   for (size_t written = 0; written < 12000; ++written) writer.write<uint8_t>(1);
   const IOBuf* front = queue.front();
   const IOBuf* element = front;
@@ -144,12 +145,12 @@ TEST(QueueWriterTest, GrowsByDoubledBuffers) {
     capacities.push_back(element->capacity());
     element = element->next();
   } while (element != front);
-  EXPECT_EQ(capacities, (std::vector<size_t>{2000, 4000, 5000, 5000}));
+  EXPECT_EQ(capacities, (std::vector<size_t>{sizeOf(2000), sizeOf(4000), sizeOf(5000), sizeOf(5000)}));
 
   IOBufQueue exact;
   QueueWriter small(&exact, 0);
   small.ensureWritable(7);
-  EXPECT_EQ(small.length(), 7u);
+  EXPECT_EQ(small.length(), sizeOf(7));
   EXPECT_DEATH(small.setGrowth(2, 1), "growth_ <= maxGrowth_");
 }
 

@@ -66,6 +66,14 @@ size_t combinedAllocationSize(size_t capacity) {
   return capacity ? roundToAllocationSize(kHeaderSize + capacity) : kHeaderSize;
 }
 
+// The size of a buffer without a record, or 0 to leave the record in the buffer. It goes to the IOBuf only where it
+// would push the buffer into the allocator's next size.
+size_t bareAllocationSize(size_t capacity) {
+  if (!detectSizedFree()) return 0;
+  size_t size = roundToAllocationSize(capacity);
+  return size < roundUpTo8(capacity) + sizeof(SharedInfo) ? size : 0;
+}
+
 // Returns the place for the IOBuf.
 void* allocateBlock(size_t size, uint8_t parts, std::pmr::memory_resource* resource = nullptr) {
   if (!resource) return new (detail::mallocOrThrow(size)) HeapPrefix(parts, size) + 1;
@@ -130,6 +138,7 @@ void IOBuf::freeHeapBlock(HeapPrefix* prefix) noexcept {
 size_t IOBuf::usableCapacityFor(size_t minCapacity, SizeOption option) {
   bool combined = option == SizeOption::Combined || (option == SizeOption::Default && minCapacity <= kLargestCombined);
   if (combined) return combinedAllocationSize(minCapacity) - kHeaderSize;
+  if (size_t size = option == SizeOption::Default ? bareAllocationSize(minCapacity) : 0) return size;
   return separateAllocationSize(minCapacity) - sizeof(SharedInfo);
 }
 
@@ -207,9 +216,7 @@ void IOBuf::markChainExternallyShared() noexcept {
 std::unique_ptr<IOBuf> IOBuf::create(size_t capacity) {
   checkCapacity(capacity);
   if (capacity <= kLargestCombined) return createWithInlineStorage(capacity);
-  // Where the record would push the buffer into the allocator's next size, it goes to the IOBuf instead.
-  if (size_t size = roundToAllocationSize(capacity);
-      detectSizedFree() && size < roundUpTo8(capacity) + sizeof(SharedInfo)) {
+  if (size_t size = bareAllocationSize(capacity)) {
     return adoptBuffer(detail::mallocOrThrow(size), size, 0, 0, nullptr, reinterpret_cast<void*>(size));
   }
   return createWithSeparateStorage(capacity);
