@@ -10,6 +10,8 @@
 #define FASTFLOAT_ALLOWS_LEADING_PLUS 1
 #include <fast_float/fast_float.h>
 
+#include "tavrin/detail/SafeAssert.h"
+
 namespace tavrin {
 namespace {
 
@@ -81,11 +83,7 @@ void appendDecimal(int64_t value, std::string* out) {
 
 ConversionError makeConversionError(ConversionCode code, TextRange input) {
   auto index = static_cast<size_t>(code);
-  if (index >= kErrorStrings.size()) {
-    static constexpr detail::SafeAssertRecord kRecord = {"index < kErrorStrings.size()", "tavrin/Conv", __LINE__,
-                                                         "makeConversionError"};
-    detail::safeAssertFailed(kRecord, {"code=", uint64_t{index}});
-  }
+  TAVRIN_SAFE_CHECK(index < kErrorStrings.size(), "code=", uint64_t{index});
   const ErrorString& error = kErrorStrings[index];
   std::string message = error.message;
   if (code != ConversionCode::EMPTY_INPUT || !input.empty()) {

@@ -163,7 +163,7 @@ TEST(Conv, WholeTexts) {
   EXPECT_STREQ(makeConversionError(Code::ARITHMETIC_POSITIVE_OVERFLOW, "300").what(),
                "Overflow during arithmetic conversion: 300");
   EXPECT_DEATH(makeConversionError(static_cast<Code>(16), ""),
-               "Assertion failure: index < kErrorStrings.size\\(\\)\nMessage: code=16\nFile: tavrin/Conv\nLine: "
+               "Assertion failure: index < kErrorStrings.size\\(\\)\nMessage: code=16\nFile: tavrin/Conv.cpp\nLine: "
                "[0-9]+\nFunction: makeConversionError\n");
   EXPECT_THROW(throwConversionErrorFromExpected(makeUnexpected(Code::NO_DIGITS), Code::SPLIT_FIELD_COUNT),
                BadExpectedAccess<Code>);

@@ -405,18 +405,18 @@ void formatDoubleText(double value, basic_tvstring& text, int& prefixLength, For
       [[fallthrough]];
     case 'f':
     case 'F':
-      spec.precision = std::min(spec.precision, DoubleToStringConverter::kMaxFixedDigitsAfterPoint);
+      spec.precision = std::min(spec.precision, int{DoubleToStringConverter::kMaxFixedDigitsAfterPoint});
       if (!makeConverter().ToFixed(value, spec.precision, &builder)) spec.fail("fixed double conversion failed");
       break;
     case 'e':
     case 'E':
-      spec.precision = std::min(spec.precision, DoubleToStringConverter::kMaxExponentialDigits);
+      spec.precision = std::min(spec.precision, int{DoubleToStringConverter::kMaxExponentialDigits});
       if (!makeConverter().ToExponential(value, spec.precision, &builder)) spec.fail();
       break;
     case 'g':
     case 'G':
     case 'n':
-      spec.precision = std::clamp(spec.precision, 1, DoubleToStringConverter::kMaxPrecisionDigits);
+      spec.precision = std::clamp(spec.precision, 1, int{DoubleToStringConverter::kMaxPrecisionDigits});
       if (!makeConverter().ToShortest(value, &builder)) spec.fail();
       break;
     default:

@@ -11,7 +11,6 @@ template <typename T>
 class Optional : public std::optional<T> {
  public:
   using std::optional<T>::optional;
-  using std::optional<T>::operator=;
 
   T& value() & { return check(), **this; }
   const T& value() const& { return check(), **this; }

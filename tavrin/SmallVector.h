@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "tavrin/Exceptions.h"
+#include "tavrin/memory/Malloc.h"
 
 namespace tavrin {
 
@@ -124,8 +125,17 @@ class small_vector {
     void operator()(small_vector* vector) const { vector->release(); }
   };
 
-  static T* allocate(size_t capacity) { return std::allocator<T>().allocate(capacity); }
-  size_t grownCapacity(size_t requested) const { return std::max(requested, capacity() * 3 / 2 + 1); }
+  static constexpr size_t kMaxSize = (size_t{1} << 62) - 1;
+
+  static T* allocate(size_t capacity) {
+    if (capacity > kMaxSize) throwException<std::length_error>("max_size exceeded in small_vector");
+    return std::allocator<T>().allocate(capacity);
+  }
+  // With the slack of the block that the allocator would give.
+  size_t grownCapacity(size_t requested) const {
+    size_t capacity = std::max(requested, this->capacity() * 3 / 2 + 1);
+    return capacity > kMaxSize / sizeof(T) ? capacity : roundToAllocationSize(capacity * sizeof(T)) / sizeof(T);
+  }
 
   // The new element is built before the old ones move: it may be made from one of them.
   template <typename... Args>
