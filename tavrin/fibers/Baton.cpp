@@ -3,6 +3,7 @@
 #include <stdexcept>
 
 #include "tavrin/Exceptions.h"
+#include "tavrin/detail/MemoryIdler.h"
 #include "tavrin/fibers/FiberManager.h"
 #include "tavrin/synchronization/Futex.h"
 
@@ -10,8 +11,8 @@ namespace tavrin::fibers {
 
 namespace {
 // A blocked thread sleeps on the low half of the state.
-const std::atomic<uint32_t>* futexWord(const std::atomic<int64_t>& state) {
-  return reinterpret_cast<const std::atomic<uint32_t>*>(&state);
+const std::atomic<uint32_t>& futexWord(const std::atomic<int64_t>& state) {
+  return reinterpret_cast<const std::atomic<uint32_t>&>(state);
 }
 }  // namespace
 
@@ -22,7 +23,7 @@ bool Baton::waitUntil(std::chrono::steady_clock::time_point deadline) {
   if (state == kIdle && state_.compare_exchange_strong(state, kThreadWaiting)) {
     while ((state = state_.load(std::memory_order_acquire)) == kThreadWaiting) {
       auto result =
-          detail::emulatedFutexWaitUntil(futexWord(state_), static_cast<uint32_t>(kThreadWaiting), nullptr, &deadline);
+          detail::MemoryIdler::idleAwareWaitUntil(futexWord(state_), static_cast<uint32_t>(kThreadWaiting), deadline);
       if (result == detail::FutexResult::TimedOut) {
         int64_t expected = kThreadWaiting;
         if (state_.compare_exchange_strong(expected, kIdle)) return false;
@@ -49,7 +50,7 @@ void Baton::settle(int64_t finalState, bool* timedOut) {
     if (timedOut) *timedOut = true;
     if (state_.compare_exchange_weak(state, next)) {
       if (state == kThreadWaiting) {
-        detail::emulatedFutexWake(futexWord(state_), 1);
+        detail::emulatedFutexWake(&futexWord(state_), 1);
       } else if (state != kIdle && state != kTimedOut) {
         reinterpret_cast<Waiter*>(state)->wake();
       }
@@ -66,6 +67,19 @@ void Baton::registerWaiter(Waiter& waiter) {
     throwException<std::logic_error>("Some waiter is already waiting on this Baton.");
   }
   waiter.wake();
+}
+
+void Baton::wait(TimeoutHandler& timeout) {
+  timeout.timedOut_ = false;
+  timeout.timeoutFunction_ = [this, &timeout] { settle(kTimedOut, &timeout.timedOut_); };
+  timeout.manager_ = FiberManager::getCurrentFiberManager();
+  wait();
+  timeout.cancelTimeout();
+}
+
+void Baton::TimeoutHandler::scheduleTimeout(std::chrono::milliseconds delay) {
+  if (delay.count() <= 0) return;
+  throwException<std::logic_error>("Baton::TimeoutHandler::scheduleTimeout works on a fiber only");
 }
 
 }  // namespace tavrin::fibers
