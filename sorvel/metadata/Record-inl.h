@@ -267,20 +267,28 @@ void translateFieldNameOf(std::string_view name, int16_t& id, TType& type) {
   translateFieldName(name, FieldsOf<R>::names, id, type);
 }
 
-}  // namespace detail
+// Reads the field with this id and type. Answers the position behind it, or 0 when the record has no such field.
+template <typename R, typename Reader>
+size_t readKnownField(R& record, Reader& reader, int16_t id, TType type) {
+  using Fields = FieldsOf<R>;
+  size_t next = 0;
+  anyIndex<Fields::count>([&]<size_t I>() {
+    if (id != Fields::template id<I> || type != Fields::template type<I>) return false;
+    Fields::template Kind<I>::read(reader, record.*Fields::template member<I>);
+    next = I + 1;
+    return true;
+  });
+  return next;
+}
 
-template <typename Self>
-template <typename Reader>
-void Record<Self>::read(Reader& reader) {
-  using protocol::TType;
-  using Fields = detail::FieldsOf<Self>;
-  Self& record = self();
-  record.beforeRead();
+template <typename R, typename Reader>
+void readByIds(R& record, Reader& reader) {
+  using Fields = FieldsOf<R>;
   int16_t lastId = 0;
   size_t next = 0;  // the field that follows the last one read
   while (true) {
     // Most records arrive with every field in order: each header is compared with the one expected.
-    bool unexpected = detail::anyIndex<Fields::count>([&]<size_t I>() {
+    bool unexpected = anyIndex<Fields::count>([&]<size_t I>() {
       if (I < next) return false;
       constexpr int16_t idBefore = I == 0 ? 0 : Fields::template id < I == 0 ? 0 : I - 1 > ;
       constexpr int16_t id = Fields::template id<I>;
@@ -292,18 +300,41 @@ void Record<Self>::read(Reader& reader) {
     });
     if (!unexpected && reader.matchFieldStop()) return;
 
-    for (bool known = false; !known;) {
+    // Otherwise until a known field arrives.
+    for (next = 0; next == 0;) {
       TType type;
       reader.readFieldBeginAfter(lastId, type, lastId);
       if (type == TType::STOP) return;
-      known = detail::anyIndex<Fields::count>([&]<size_t I>() {
-        if (lastId != Fields::template id<I> || type != Fields::template type<I>) return false;
-        Fields::template Kind<I>::read(reader, record.*Fields::template member<I>);
-        next = I + 1;
-        return true;
-      });
-      if (!known) reader.skip(type, 0);
+      next = readKnownField(record, reader, lastId, type);
+      if (next == 0) reader.skip(type, 0);
     }
+  }
+}
+
+// For protocols that name the fields.
+template <typename R, typename Reader>
+void readByNames(R& record, Reader& reader) {
+  std::string name;
+  TType type;
+  int16_t id;
+  reader.readStructBegin(name);
+  while (reader.readFieldBegin(name, type, id), type != TType::STOP) {
+    translateFieldNameOf<R>(name, id, type);
+    if (!readKnownField(record, reader, id, type)) reader.skip(type, 0);
+  }
+  reader.readStructEnd();
+}
+
+}  // namespace detail
+
+template <typename Self>
+template <typename Reader>
+void Record<Self>::read(Reader& reader) {
+  self().beforeRead();
+  if constexpr (requires { Reader::kNamesFields; }) {
+    detail::readByNames(self(), reader);
+  } else {
+    detail::readByIds(self(), reader);
   }
 }
 

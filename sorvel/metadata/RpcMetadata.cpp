@@ -1,6 +1,7 @@
 #include "sorvel/metadata/RpcMetadata.h"
 
 #include "sorvel/metadata/Record-inl.h"
+#include "sorvel/protocol/SimpleJSONProtocol.h"
 
 // What of each record travels, and in which protocols.
 namespace sorvel {
@@ -79,6 +80,8 @@ READ_COMPACT(ServerPushMetadata, Union);
 // Connection setup
 WRITE(RequestSetupMetadata, Record);
 WRITE(ClientMetadata, Record);
+template void ClientMetadata::Record::read(SimpleJSONProtocolReader&);
+template uint32_t ClientMetadata::Record::write(SimpleJSONProtocolWriter&) const;
 WRITE(CompressionSetupRequest, Union);
 WRITE(CustomCompressionSetupRequest, Record);
 READ_COMPACT(SetupResponse, Record);

@@ -337,6 +337,10 @@ struct ClientMetadata : Record<ClientMetadata> {
   Field<std::string> agent;
   Field<std::string> hostname;
   Field<StringMap> otherMetadata;
+
+  void readSimpleJson(SimpleJSONProtocolReader& reader) { read(reader); }
+  uint32_t writeSimpleJson(SimpleJSONProtocolWriter& writer) const { return write(writer); }
+
   static constexpr auto fields() {
     return fieldList("ClientMetadata", field<1>("agent", &ClientMetadata::agent),
                      field<2>("hostname", &ClientMetadata::hostname),

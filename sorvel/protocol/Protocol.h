@@ -115,5 +115,7 @@ class CompactProtocolReader;
 class CompactProtocolWriter;
 class BinaryProtocolReader;
 class BinaryProtocolWriter;
+class SimpleJSONProtocolReader;
+class SimpleJSONProtocolWriter;
 
 }  // namespace sorvel

@@ -115,6 +115,10 @@ class ReaderBase {
     }
   }
   void readChain(tavrin::IOBuf& out, size_t length);
+  static void requireSkipDepth(int depth) {
+    if (depth >= FLAGS_sorvel_protocol_max_depth) [[unlikely]]
+      TProtocolException::raiseDepthLimitExceeded();
+  }
   // The truncated-data error when the input ends first.
   void skipBytes(size_t length);
 
@@ -169,10 +173,6 @@ class ReaderBase {
   ExternalBufferSharing sharing_;
 
  private:
-  static void requireSkipDepth(int depth) {
-    if (depth >= FLAGS_sorvel_protocol_max_depth) [[unlikely]]
-      TProtocolException::raiseDepthLimitExceeded();
-  }
   void readBytesAcrossBuffers(std::string& out, size_t length);
 };
 

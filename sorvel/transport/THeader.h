@@ -6,12 +6,13 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
-#include "sorvel/metadata/RpcMetadata.h"
 #include "sorvel/StringMap.h"
-#include "tavrin/io/async/fdsock/SocketFds.h"
+#include "sorvel/metadata/RpcMetadata.h"
 #include "tavrin/io/IOBuf.h"
+#include "tavrin/io/async/fdsock/SocketFds.h"
 
 namespace sorvel {
 
@@ -66,21 +67,26 @@ class THeader {
   StringMap takeWriteHeaders();
   StringMap takeWriteHeadersWithExtra();
   bool writeHeadersEmpty() const;
+  // An upper bound for the headers to send, the extra ones included.
   size_t maxWriteHeadersSize() const;
   // Headers that somebody else keeps, sent after the others.
   void setExtraWriteHeaders(const StringMap* headers) { c_.extraWriteHeaders_ = headers; }
   const StringMap* getExtraWriteHeaders() const { return c_.extraWriteHeaders_; }
 
   void setIdentity(std::string identity) { c_.identity_ = std::move(identity); }
+  // Empty when the peer tells none in a form known here.
   std::string getPeerIdentity() const;
   void setClientMetadata(const ClientMetadata& metadata);
+  // Takes it out of the headers received.
   std::optional<ClientMetadata> getClientMetadata();
 
   void setCallPriority(int32_t priority) { c_.callPriority_ = priority; }
   std::optional<int32_t> callPriority() const { return c_.callPriority_; }
+  // What was set here, or the header received; N_PRIORITIES when neither tells a priority.
   RequestPriority parsePriorityHeader() const;
   void setClientTimeout(std::chrono::milliseconds timeout) { c_.clientTimeout_ = timeout; }
   void setQueueTimeout(std::chrono::milliseconds timeout) { c_.queueTimeout_ = timeout; }
+  // The same for the timeouts; 0 without one.
   std::chrono::milliseconds clientTimeout() const;
   std::chrono::milliseconds queueTimeout() const;
   std::optional<std::chrono::milliseconds> serverQueueingTime() const { return c_.serverQueueingTime_; }
@@ -98,8 +104,10 @@ class THeader {
   // Each transform at most once.
   void addReadTransform(uint16_t transform);
   void addWriteTransform(uint16_t transform);
+  std::vector<uint16_t> takeWriteTransforms() { return std::exchange(c_.writeTrans_, {}); }
   const std::vector<uint16_t>& getReadTransforms() const { return c_.readTrans_; }
   const std::vector<uint16_t>& getWriteTransforms() const { return c_.writeTrans_; }
+  // Compresses the data with each transform in turn. Data shorter than the minimum stays, and the list is emptied.
   static std::unique_ptr<tavrin::IOBuf> transformInPlace(std::unique_ptr<tavrin::IOBuf> data,
                                                          std::vector<uint16_t>& transforms, size_t minimumSize);
 
