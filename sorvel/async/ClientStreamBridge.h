@@ -49,7 +49,7 @@ class ClientStreamBridge final : public TwoWayBridge<ClientStreamConsumer, tavri
   static constexpr int64_t kCancel = -1;
 
   explicit ClientStreamBridge(std::unique_ptr<FirstResponseCallback> callback) : firstResponse_(std::move(callback)) {}
-  ~ClientStreamBridge() override;
+  ~ClientStreamBridge() override = default;
 
   // The transport's side.
   bool onFirstResponse(FirstResponsePayload&& response, tavrin::EventBase* base, StreamServerCallback* server) override;

@@ -90,14 +90,9 @@ class ContextStack {
   void* getContextForHandler(size_t index) const { return contexts_[index]; }
 
  private:
-  struct Parts;
-  ContextStack(Handlers handlers, Interceptors interceptors, std::string_view serviceName,
-               std::string_view methodNamePrefixed, const Parts& parts);
-  static std::unique_ptr<ContextStack> make(const Handlers& handlers, const Interceptors& interceptors,
-                                            std::string_view serviceName, std::string_view methodNamePrefixed,
-                                            server::TConnectionContext* connection, transport::THeader* requestHeader,
-                                            bool copyNames);
-  void takeContexts(server::TConnectionContext* connection);
+  struct Plan;
+  ContextStack(const Plan& plan, void* block);
+  static std::unique_ptr<ContextStack> make(const Plan& plan);
 
   template <typename... Params, typename... Args>
   void notify(void (TProcessorEventHandler::*event)(void*, std::string_view, Params...), const Args&... args) {

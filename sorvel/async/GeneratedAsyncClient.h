@@ -53,6 +53,8 @@ class InteractionHandle : public GeneratedAsyncClient {
   const InteractionId& getInteractionId() const { return interactionId_; }
 
  private:
+  class Termination;
+
   InteractionId interactionId_;
 };
 

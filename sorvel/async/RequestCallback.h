@@ -10,8 +10,8 @@
 #include "sorvel/async/StreamCallbacks.h"
 #include "sorvel/protocol/Protocol.h"
 #include "sorvel/transport/THeader.h"
-#include "tavrin/Executor.h"
 #include "tavrin/ExceptionWrapper.h"
+#include "tavrin/Executor.h"
 #include "tavrin/io/async/Request.h"
 
 namespace sorvel {
@@ -69,6 +69,7 @@ class ClientReceiveState {
   const tavrin::exception_wrapper& exception() const { return exception_; }
   tavrin::exception_wrapper& exception() { return exception_; }
   uint16_t protocolId() const { return protocolId_; }
+  void setProtocolId(uint16_t protocolId) { protocolId_ = protocolId; }
   MessageType messageType() const { return messageType_; }
 
   // May be null, whatever the peer sent.
