@@ -1,82 +1,184 @@
 #include "tavrin/synchronization/ReadWriteMutex.h"
 
 #include <climits>
+#include <thread>
 
+#include "tavrin/concurrency/CacheLocality.h"
+#include "tavrin/portability/Processor.h"
 #include "tavrin/synchronization/Futex.h"
 
 namespace tavrin::detail {
 namespace {
-constexpr uint32_t kWaiting = 0x1, kExclusive = 0x80, kOneShared = 0x800;
 
-template <typename Step>
-void change(std::atomic<uint32_t>& word, uint32_t blocking, uint32_t added, Step wait) {
-  uint32_t state = word.load(std::memory_order_relaxed);
-  while (true) {
-    if (state & blocking) {
-      if ((state & kWaiting) || word.compare_exchange_weak(state, state | kWaiting)) wait(state | kWaiting);
-      state = word.load(std::memory_order_relaxed);
-    } else if (word.compare_exchange_weak(state, state + added)) {
-      return;
-    }
+// Spinning ends after so many processor ticks, whatever the loop costs.
+class SpinBudget {
+ public:
+  bool spin() {
+    if (processorTicks() - start_ >= 4000) return false;
+    processorPause();
+    return true;
   }
-}
+
+ private:
+  const uint64_t start_ = processorTicks();
+};
+
+// Where this thread last left a mark.
+constinit thread_local uint16_t lastSlot = 0;
+
 }  // namespace
 
 template <ReadWritePriority P>
-BasicReadWriteMutex<P>::~BasicReadWriteMutex() = default;
+constinit std::array<typename BasicReadWriteMutex<P>::Slot, BasicReadWriteMutex<P>::kSlots>
+    BasicReadWriteMutex<P>::slots_;
 
 template <ReadWritePriority P>
-void BasicReadWriteMutex<P>::lock() {
-  change(state_, ~kWaiting, kExclusive,
-         [&](uint32_t seen) { emulatedFutexWaitUntil(&state_, seen, nullptr, nullptr); });
+bool BasicReadWriteMutex<P>::lockSlow(bool mayBlock) {
+  uint32_t state;
+  uint32_t taken;
+  do {
+    if (!waitUntilClear(kTaken, kWaitingExclusive | kWaitingExclusiveMore, mayBlock)) return false;
+    state = state_.load(std::memory_order_relaxed);
+    bool readers = state & (kMayDefer | kShared);
+    taken = P == ReadWritePriority::Reader && readers ? kBegunExclusive : kExclusive;
+  } while ((state & kTaken) || !state_.compare_exchange_weak(state, (state & ~kMayDefer) | taken));
+
+  if (state & kMayDefer) collectDeferredReaders();
+  while (true) {
+    if (!waitUntilClear(kShared, kWaitingForReaders, mayBlock)) {
+      state = state_.fetch_and(~(kTaken | kWaitingForReaders), std::memory_order_release);
+      wakeWaiters(state);
+      return false;
+    }
+    if (taken == kExclusive) return true;
+    // Readers may still come in until the lock is closed.
+    state = state_.load(std::memory_order_relaxed);
+    if (!(state & kShared) && state_.compare_exchange_strong(state, state ^ kTaken, std::memory_order_acquire)) {
+      return true;
+    }
+  }
 }
+
+// For the writer that has just closed the way to the table. Most readers are gone in a moment; the others are counted.
 template <ReadWritePriority P>
-bool BasicReadWriteMutex<P>::try_lock() {
-  uint32_t state = state_.load();
-  return !(state & ~kWaiting) && state_.compare_exchange_strong(state, state | kExclusive);
+void BasicReadWriteMutex<P>::collectDeferredReaders() {
+  const uintptr_t mark = reinterpret_cast<uintptr_t>(this);
+  SpinBudget budget;
+  size_t slot = 0;
+  while (slot < kSlots) {
+    if (slots_[slot].mark.load() != mark) {
+      ++slot;
+    } else if (!budget.spin()) {
+      break;
+    }
+  }
+  if (slot == kSlots) return;
+  std::this_thread::yield();
+  uint32_t moved = 0;
+  for (; slot < kSlots; ++slot) {
+    uintptr_t expected = mark;
+    if (slots_[slot].mark.compare_exchange_strong(expected, 0)) moved += kOneShared;
+  }
+  // A reader that leaves before this add makes the count wrap for a moment; only this thread looks at it.
+  state_.fetch_add(moved, std::memory_order_acq_rel);
 }
+
 template <ReadWritePriority P>
-void BasicReadWriteMutex<P>::unlock() {
-  if (state_.fetch_and(~(kExclusive | kWaiting)) & kWaiting) emulatedFutexWake(&state_, INT_MAX);
+bool BasicReadWriteMutex<P>::lockSharedSlow(Token* token, bool mayBlock) {
+  const uintptr_t mark = reinterpret_cast<uintptr_t>(this);
+  while (true) {
+    if (!waitUntilClear(kExclusive, kWaitingShared, mayBlock)) return false;
+    uint32_t state = state_.load(std::memory_order_relaxed);
+    if (state & kExclusive) continue;
+
+    uint16_t slot = kSlots;
+    if (token && ((state & kMayDefer) || ((state & kShared) && !(state & kBegunExclusive)))) {
+      auto free = [](uint16_t slot) { return slots_[slot].mark.load(std::memory_order_relaxed) == 0; };
+      if (free(lastSlot)) {
+        slot = lastSlot;
+      } else {
+        uint16_t near = static_cast<uint16_t>(CpuStripeTable::currentStripe(kSlots));
+        if (free(near)) {
+          slot = lastSlot = near;
+        } else if (free(near ^ 1)) {
+          slot = lastSlot = near ^ 1;
+        }
+      }
+    }
+    if (slot == kSlots) {
+      if (!state_.compare_exchange_weak(state, state + kOneShared, std::memory_order_acquire)) continue;
+      if (token) token->state_ = Token::InlineShared;
+      return true;
+    }
+
+    if (!(state & kMayDefer) && !state_.compare_exchange_strong(state, state | kMayDefer)) continue;
+    uintptr_t none = 0;
+    if (!slots_[slot].mark.compare_exchange_strong(none, mark)) continue;
+    if (state_.load() & kMayDefer) {
+      token->state_ = Token::DeferredShared;
+      token->slot_ = slot;
+      return true;
+    }
+    // A writer has closed the table meanwhile. It either missed the mark or has counted it.
+    uintptr_t expected = mark;
+    if (!slots_[slot].mark.compare_exchange_strong(expected, 0)) unlock_shared();
+  }
 }
+
+// Spins, then sleeps if it may. False when it gave up.
 template <ReadWritePriority P>
-void BasicReadWriteMutex<P>::lockShared(Token& token) {
-  lock_shared();
-  token.state_ = Token::InlineShared;
-}
-template <ReadWritePriority P>
-bool BasicReadWriteMutex<P>::tryLockShared(Token& token) {
-  if (!try_lock_shared()) return false;
-  token.state_ = Token::InlineShared;
+bool BasicReadWriteMutex<P>::waitUntilClear(uint32_t bits, uint32_t waitBits, bool mayBlock) {
+  auto clear = [&] { return !(state_.load(std::memory_order_acquire) & bits); };
+  if (clear()) return true;
+  for (SpinBudget budget; budget.spin();) {
+    if (clear()) return true;
+  }
+  if (!mayBlock) return false;
+  for (int yields = 0; yields < 2; ++yields) {
+    std::this_thread::yield();
+    if (clear()) return true;
+  }
+  uint32_t state = state_.load(std::memory_order_acquire);
+  while (state & bits) {
+    uint32_t announced = state | waitBits;
+    // The first writer announces itself alone: its wake-up is then everybody's.
+    if ((waitBits & kWaitingExclusiveMore) && !(state & kWaitingExclusive)) announced = state | kWaitingExclusive;
+    if (announced == state || state_.compare_exchange_strong(state, announced)) {
+      emulatedFutexWaitUntil(&state_, announced, nullptr, nullptr, waitBits);
+      state = state_.load(std::memory_order_acquire);
+    }
+  }
   return true;
 }
+
+// For the thread that let the lock go, with the state it saw then.
 template <ReadWritePriority P>
-void BasicReadWriteMutex<P>::unlockShared(Token& token) {
-  if (std::exchange(token, {}).holds()) unlock_shared();
-}
-template <ReadWritePriority P>
-void BasicReadWriteMutex<P>::lock_shared() {
-  change(state_, kExclusive, kOneShared,
-         [&](uint32_t seen) { emulatedFutexWaitUntil(&state_, seen, nullptr, nullptr); });
-}
-template <ReadWritePriority P>
-bool BasicReadWriteMutex<P>::try_lock_shared() {
-  uint32_t state = state_.load();
-  while (!(state & kExclusive)) {
-    if (state_.compare_exchange_weak(state, state + kOneShared)) return true;
+void BasicReadWriteMutex<P>::wakeWaiters(uint32_t state) {
+  constexpr uint32_t kWriters = kWaitingExclusive | kWaitingExclusiveMore;
+  // Only writers wait, and several: one is enough. The bits stay for the next release.
+  if ((state & kWaitingForLock) == kWriters && emulatedFutexWake(&state_, 1, kWriters)) return;
+  if ((state & kWaitingForLock) && (state_.fetch_and(~kWaitingForLock) & kWaitingForLock)) {
+    emulatedFutexWake(&state_, INT_MAX, kWaitingForLock);
   }
-  return false;
 }
+
+// For the last reader.
 template <ReadWritePriority P>
-void BasicReadWriteMutex<P>::unlock_shared() {
-  uint32_t left = state_.fetch_sub(kOneShared) - kOneShared;
-  if (left == kWaiting && (state_.fetch_and(~kWaiting) & kWaiting)) emulatedFutexWake(&state_, INT_MAX);
+void BasicReadWriteMutex<P>::wakeWriterInside() {
+  if (state_.fetch_and(~kWaitingForReaders) & kWaitingForReaders) {
+    emulatedFutexWake(&state_, INT_MAX, kWaitingForReaders);
+  }
 }
+
 template <ReadWritePriority P>
 void BasicReadWriteMutex<P>::unlockAndLockShared(Token& token) {
   token.state_ = Token::InlineShared;
-  state_.fetch_add(kOneShared);
-  unlock();
+  uint32_t state = state_.load(std::memory_order_relaxed);
+  uint32_t next;
+  do {
+    next = (state & ~(kExclusive | kWaitingForReaders | kWaitingForLock)) + kOneShared;
+  } while (!state_.compare_exchange_weak(state, next, std::memory_order_acq_rel));
+  if (state & kWaitingForLock) emulatedFutexWake(&state_, INT_MAX, kWaitingForLock);
 }
 
 template class BasicReadWriteMutex<ReadWritePriority::Writer>;

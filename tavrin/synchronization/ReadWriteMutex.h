@@ -1,8 +1,14 @@
 #pragma once
 
+#include <array>
 #include <atomic>
+#include <cerrno>
+#include <cstddef>
 #include <cstdint>
+#include <mutex>
 #include <utility>
+
+#include "tavrin/Exceptions.h"
 
 namespace tavrin {
 
@@ -10,6 +16,10 @@ namespace detail {
 enum class ReadWritePriority { Writer, Reader, Vault };
 
 // A reader-writer lock of four bytes. A shared hold may be released on another thread than the one that took it.
+//
+// The first reader counts itself in the lock's word. Readers that come while others are there leave a mark in a table
+// that all locks of the kind share, each in a place near its processor: so readers don't fight over one cache line. A
+// writer stops new readers, waits for the marks of this lock to go, and moves those that stay into the count.
 template <ReadWritePriority Priority>
 class BasicReadWriteMutex {
  public:
@@ -20,34 +30,95 @@ class BasicReadWriteMutex {
 
    private:
     friend class BasicReadWriteMutex;
-    enum : uint16_t { None, Shared, InlineShared, DeferredShared };
+    enum : uint16_t { None, InlineShared, DeferredShared };
     uint16_t state_ = None;
     uint16_t slot_ = 0;
   };
 
-  BasicReadWriteMutex() = default;
+  // Nobody may hold the lock when it is destroyed.
+  constexpr BasicReadWriteMutex() = default;
   BasicReadWriteMutex(const BasicReadWriteMutex&) = delete;
   BasicReadWriteMutex& operator=(const BasicReadWriteMutex&) = delete;
-  // Nobody holds the lock any more.
-  ~BasicReadWriteMutex();
 
-  void lock();
+  void lock() {
+    if (!tryLockIdle()) lockSlow(true);
+  }
   // Spins for a moment before it gives up.
-  bool try_lock();
-  void unlock();
+  bool try_lock() { return tryLockIdle() || lockSlow(false); }
+  void unlock() {
+    uint32_t state = state_.fetch_and(~(kExclusive | kWaitingForReaders), std::memory_order_release);
+    if (state & kWaitingForLock) wakeWaiters(state);
+  }
 
-  void lockShared(Token& token);
-  bool tryLockShared(Token& token);
-  void unlockShared(Token& token);
-  // Without a token, as the standard's shared locks ask for.
-  void lock_shared();
-  bool try_lock_shared();
-  void unlock_shared();
+  void lockShared(Token& token) {
+    if (!tryLockSharedIdle(token)) lockSharedSlow(&token, true);
+  }
+  bool tryLockShared(Token& token) { return tryLockSharedIdle(token) || lockSharedSlow(&token, false); }
+  void unlockShared(Token& token) {
+    Token held = std::exchange(token, {});
+    if (held.state_ == Token::DeferredShared) {
+      uintptr_t mark = reinterpret_cast<uintptr_t>(this);
+      // Otherwise a writer has moved the hold into the count.
+      if (slots_[held.slot_].mark.compare_exchange_strong(mark, 0, std::memory_order_release)) return;
+    }
+    if (held.holds()) unlock_shared();
+  }
+  // Without a token, as the standard's shared locks ask for. Such a hold is always counted in the lock itself.
+  void lock_shared() { lockSharedSlow(nullptr, true); }
+  bool try_lock_shared() { return lockSharedSlow(nullptr, false); }
+  void unlock_shared() {
+    uint32_t state = state_.fetch_sub(kOneShared, std::memory_order_release);
+    if ((state & (kShared | kWaitingForReaders)) == (kOneShared | kWaitingForReaders)) wakeWriterInside();
+  }
 
   // Turns the exclusive hold into a shared one; no writer gets in between.
   void unlockAndLockShared(Token& token);
 
  private:
+  // The state word. Bits from kOneShared on count the shared holds.
+  enum : uint32_t {
+    kWaitingShared = 0x1,
+    kWaitingExclusive = 0x4,  // one thread, or more when the next bit is set too
+    kWaitingExclusiveMore = 0x8,
+    kWaitingForReaders = 0x10,  // the exclusive holder waits for the last reader
+    kBegunExclusive = 0x40,     // readers first: a writer waits, readers may still enter, but only into the count
+    kExclusive = 0x80,
+    kMayDefer = 0x200,  // there may be marks of this lock in the table
+    kOneShared = 0x800,
+    kShared = 0xfffff800,
+
+    kWaitingForLock = kWaitingShared | kWaitingExclusive | kWaitingExclusiveMore,
+    kTaken = kBegunExclusive | kExclusive,
+  };
+
+  struct alignas(64) Slot {
+    std::atomic<uintptr_t> mark{0};  // the lock's address
+  };
+  static constexpr size_t kSlots = 16;
+  static std::array<Slot, kSlots> slots_;
+
+  bool tryLockIdle() {
+    uint32_t idle = 0;
+    return state_.compare_exchange_strong(idle, kExclusive, std::memory_order_acquire, std::memory_order_relaxed);
+  }
+  bool tryLockSharedIdle(Token& token) {
+    uint32_t state = state_.load(std::memory_order_relaxed);
+    if ((state & (kExclusive | kMayDefer | kShared)) ||
+        !state_.compare_exchange_strong(state, state + kOneShared, std::memory_order_acquire,
+                                        std::memory_order_relaxed)) {
+      return false;
+    }
+    token.state_ = Token::InlineShared;
+    return true;
+  }
+
+  bool lockSlow(bool mayBlock);
+  bool lockSharedSlow(Token* token, bool mayBlock);
+  bool waitUntilClear(uint32_t bits, uint32_t waitBits, bool mayBlock);
+  void collectDeferredReaders();
+  void wakeWaiters(uint32_t state);
+  void wakeWriterInside();
+
   std::atomic<uint32_t> state_{0};
 };
 }  // namespace detail
@@ -74,6 +145,12 @@ class [[nodiscard]] SharedHolder {
   }
   ~SharedHolder() { release(); }
 
+  // Releases before the holder ends. Throws std::system_error when there is nothing to release.
+  void unlock() {
+    if (!mutex_) throwSystemErrorWithCode(EPERM, "releasing a lock that is not held");
+    release();
+  }
+  // The same, or nothing.
   void release() {
     if (Mutex* mutex = std::exchange(mutex_, nullptr)) mutex->unlockShared(token_);
   }
@@ -96,5 +173,9 @@ class [[nodiscard]] ExclusiveGuard {
  private:
   Mutex& mutex_;
 };
+
+// The exclusive hold, movable and to be given back early.
+template <typename Mutex = ReadWriteMutex>
+using ExclusiveHolder = std::unique_lock<Mutex>;
 
 }  // namespace tavrin
