@@ -207,6 +207,8 @@ void SocketAddress::setFromSocket(NetworkSocket socket, int (*query)(NetworkSock
   if (query(socket, reinterpret_cast<sockaddr*>(&storage), &length) != 0) {
     throwSystemErrorFromErrno("setFromSocket() failed");
   }
+  // The kernel counts a zero byte behind a path that fills the record.
+  if (storage.ss_family == AF_UNIX) length = std::min<socklen_t>(length, sizeof(sockaddr_un));
   setFromSockaddr(reinterpret_cast<sockaddr*>(&storage), length);
 }
 

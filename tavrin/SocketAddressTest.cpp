@@ -159,6 +159,18 @@ TEST(SocketAddress, OfSockets) {
   EXPECT_THAT([&] { local.setFromPeerOfSocket(listener); },
               ThrowsMessage<std::system_error>(HasSubstr("setFromSocket() failed")));
   netops::close(listener);
+
+  // The longest path there is, which leaves no room for a zero byte.
+  std::string path = testing::TempDir() + "socket";
+  path.resize(108, 'x');
+  any.setFromUnixPath(path);
+  length = any.fillSockaddrStorage(&storage);
+  listener = netops::socket(AF_UNIX, SOCK_STREAM, 0);
+  ASSERT_EQ(netops::bind(listener, reinterpret_cast<sockaddr*>(&storage), length), 0);
+  local.setFromLocalOfSocket(listener);
+  EXPECT_EQ(local, any);
+  netops::close(listener);
+  ::unlink(path.c_str());
 }
 
 }  // namespace
