@@ -194,11 +194,11 @@ CRC_HARDWARE uint32_t crc32cHardware(const void* bytes, size_t length, uint32_t 
   return finishCrc32c(data, length, crc);
 }
 
-// The crc32 instruction and the carry-less multiplication run side by side: of each 200 bytes, 128 are folded through
-// eight lanes and 72 go through three streams, each part over a stretch of its own.
+// The crc32 instruction and the carry-less multiplication run side by side: of each 256 bytes, 64 are folded through
+// four lanes and 192 go through three streams, each part over a stretch of its own.
 CRC_HARDWARE uint32_t crc32cHardwareWide(const void* bytes, size_t length, uint32_t start) {
-  constexpr size_t kLanes = 8;
-  constexpr size_t kStreamStep = 24;
+  constexpr size_t kLanes = 4;
+  constexpr size_t kStreamStep = 64;
   constexpr size_t kRound = 16 * kLanes + 3 * kStreamStep;
   const size_t rounds = length / kRound;
   if (rounds < 2) return crc32cHardware(bytes, length, start);
