@@ -7,6 +7,11 @@
 #include <utility>
 #include <vector>
 
+#include <sys/types.h>
+
+#include "tavrin/synchronization/Hazptr.h"
+#include "tavrin/synchronization/ReadWriteMutex.h"
+
 namespace tavrin {
 
 // A name for one kind of context data. Equal names give equal tokens within a process.
@@ -25,7 +30,8 @@ class RequestToken {
   uint32_t id_ = 0;
 };
 
-// One piece of data in a request context. Contexts that are copies of each other share it.
+// One piece of data in a request context. Contexts that are copies of each other share it. The activation calls may
+// come while a context is being written to: they must not write to it.
 class ContextData {
  public:
   virtual ~ContextData() = default;
@@ -39,7 +45,19 @@ class ContextData {
 
  private:
   friend class RequestContext;
-  std::atomic<uint32_t> referenceWord_{0};
+  // One unit of each kind for every table that holds the data: the upper half counts to onCleared(), the lower half to
+  // the destruction.
+  static constexpr uint64_t kClearUnit = uint64_t(1) << 32, kDeleteUnit = 1;
+
+  void acquire() noexcept { referenceWord_.fetch_add(kClearUnit + kDeleteUnit, std::memory_order_relaxed); }
+  void releaseClearUnit() {
+    if (referenceWord_.fetch_sub(kClearUnit, std::memory_order_acq_rel) < 2 * kClearUnit) onCleared();
+  }
+  void releaseDeleteUnit() {
+    if (referenceWord_.fetch_sub(kDeleteUnit, std::memory_order_acq_rel) == kDeleteUnit) delete this;
+  }
+
+  std::atomic<uint64_t> referenceWord_{0};
 };
 
 // What belongs to one request and follows it over threads and callbacks. Whoever runs work later captures the current
@@ -88,12 +106,22 @@ class RequestContext {
   static std::vector<RootIdInfo> rootIdsOfAllThreads();
 
  private:
-  struct Tables;
+  struct DataTable;
   struct StaticContext;
-  static StaticContext& threadStaticContext();
-  static StaticContext* tryThreadStaticContext();
+  enum class IfPresent { Keep, Clear, Replace };
 
-  std::unique_ptr<Tables> tables_;
+  static StaticContext& threadStaticContext();
+
+  // Whether the token had an entry.
+  bool store(RequestToken token, std::unique_ptr<ContextData> data, IfPresent ifPresent, bool exclusive = false);
+  static std::shared_ptr<RequestContext> exchangeWithCallbacks(StaticContext& thread,
+                                                               std::shared_ptr<RequestContext> next);
+
+  // Readers protect the table through hazard pointers. Writers change it in place as far as its maps allow that, and
+  // else put a successor in its place.
+  HazptrObjCohort retired_;
+  std::atomic<DataTable*> table_{nullptr};  // null: no data was ever stored
+  mutable ReadWriteMutex writeLock_;
   intptr_t rootId_;
 };
 
