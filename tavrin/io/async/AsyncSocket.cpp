@@ -242,8 +242,8 @@ int AsyncSocket::socketConnect(const sockaddr* address, socklen_t length) {
   if (error != EINPROGRESS) {
     throw AsyncSocketException(AsyncSocketException::NOT_OPEN, "connect failed (immediately)", error);
   }
-  scheduleConnectTimeout();
   registerForConnectEvents();
+  scheduleConnectTimeout();
   return result;
 }
 
@@ -551,6 +551,7 @@ void AsyncSocket::attachEventBase(EventBase* base) {
   ioHandler_.attachEventBase(base);
   writeTimeout_.attachEventBase(base);
   if (updateEventRegistration() && hasPreReceivedData()) continueInLoop();
+  waitToWrite("attachEventBase", "failed to schedule send timeout");
   if (evbChangeCallback_) evbChangeCallback_->evbAttached(this);
   observers_.loopAttached(*this, base);
 }

@@ -259,7 +259,7 @@ void AsyncSocket::writeQueueEmptied() {
 
 void AsyncSocket::setSendTimeout(uint32_t milliseconds) {
   sendTimeout_ = milliseconds;
-  if (!(eventFlags_ & EventHandler::WRITE) || state_ != SocketState::ESTABLISHED) return;
+  if (!eventBase_ || !(eventFlags_ & EventHandler::WRITE) || state_ != SocketState::ESTABLISHED) return;
   if (milliseconds == 0) {
     writeTimeout_.cancelTimeout();
   } else if (!writeTimeout_.scheduleTimeout(milliseconds)) {
@@ -354,8 +354,8 @@ AsyncSocket::WriteResult AsyncSocket::connectInsteadOfFastOpen(int error, const 
     if (error == EINPROGRESS) {
       TAVRIN_VLOG(4) << "TFO falling back to connecting";
       state_ = SocketState::CONNECTING;
-      scheduleConnectTimeout();
       registerForConnectEvents();
+      scheduleConnectTimeout();
     } else if (error == EOPNOTSUPP) {
       TAVRIN_VLOG(4) << "TFO not supported";
       state_ = SocketState::CONNECTING;
