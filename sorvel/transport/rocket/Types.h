@@ -1,13 +1,15 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <exception>
 #include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
 
-#include "tavrin/io/async/fdsock/SocketFds.h"
 #include "tavrin/io/IOBuf.h"
+#include "tavrin/io/async/fdsock/SocketFds.h"
 
 namespace sorvel::rocket {
 
@@ -84,12 +86,13 @@ class Payload {
   }
 
   size_t metadataSize() const { return metadataSize_; }
-  size_t dataSize() const { return metadataAndDataSize_ - metadataSize_; }
+  // A peer may announce more metadata than it sent.
+  size_t dataSize() const { return metadataAndDataSize_ - std::min(metadataSize_, metadataAndDataSize_); }
   size_t metadataAndDataSize() const { return metadataAndDataSize_; }
   bool hasNonemptyMetadata() const { return metadataSize_ > 0; }
   const tavrin::IOBuf* buffer() const { return buffer_.get(); }
   std::unique_ptr<tavrin::IOBuf> takeBuffer() && { return std::move(buffer_); }
-  // Joins the next fragment.
+  // Joins the next fragment. Small ones are copied together: a peer that sends many can't make them costly to keep.
   void append(Payload&& fragment);
 
   tavrin::SocketFds fds;
@@ -125,5 +128,8 @@ class RocketException : public std::exception {
 
 // The largest payload that is joined from fragments, or uncompressed, of what a peer sends.
 inline constexpr uint64_t kMaxReceivedPayload = uint64_t{1} << 30;
+
+// The chain without its first n bytes. Null only when the chain was: of one used up, an empty element stays.
+std::unique_ptr<tavrin::IOBuf> dropFront(std::unique_ptr<tavrin::IOBuf> chain, size_t n) noexcept;
 
 }  // namespace sorvel::rocket

@@ -10,7 +10,22 @@
 #include "tavrin/io/IOBuf.h"
 
 // The frames of a rocket connection. On the wire each follows its length in three bytes; all numbers are big-endian.
+//
+//   frame            stream id (4), type << 10 | flags (2), then by type:
+//   REQUEST_RESPONSE, REQUEST_FNF, PAYLOAD    payload
+//   REQUEST_STREAM, REQUEST_CHANNEL           initial request n (4), payload
+//   REQUEST_N        n (4)
+//   CANCEL           nothing
+//   ERROR            error code (4), data
+//   METADATA_PUSH    metadata
+//   KEEPALIVE        last received position (8), data
+//   EXT              extended type (4), payload
+//   SETUP            version 1.0 (2 + 2), keep-alive interval (4), lifetime (4), the resume token with its length (2)
+//                    when flagged, the types of metadata and data, each with its length (1), payload
+//   payload          with the metadata flag: metadata size (3), metadata; then data up to the frame's end
+//
 // serialize() answers a frame with its length, for the socket; the readers take one without it, as the parser gives it.
+// The readers leave it to the caller to tell the frame's type. They throw std::out_of_range when a frame ends early.
 namespace sorvel::rocket {
 
 class FrameSerializer;
@@ -20,10 +35,11 @@ StreamId readStreamId(tavrin::io::Cursor& cursor);
 std::pair<FrameType, Flags> readFrameTypeAndFlags(tavrin::io::Cursor& cursor);
 size_t readFrameOrMetadataSize(tavrin::io::Cursor& cursor);
 
-// Whether a connection's first bytes, length included, are those of a SETUP frame.
+// Whether the buffer holds exactly one frame, length included. For telling a connection's protocol by its first bytes.
 bool looksLikeRocketFrame(const tavrin::IOBuf& buffer);
 
 struct SetupFrame {
+  static constexpr FrameType frameType() { return FrameType::SETUP; }
   explicit SetupFrame(Payload payload, bool encodeMetadataUsingBinary = false)
       : payload(std::move(payload)), encodeMetadataUsingBinary(encodeMetadataUsingBinary) {}
   explicit SetupFrame(std::unique_ptr<tavrin::IOBuf> frame);
@@ -61,6 +77,7 @@ struct StreamStartingFrame {
 
   StreamStartingFrame(StreamId streamId, Payload payload, int32_t initialRequestN, Flags flags = {})
       : streamId(streamId), initialRequestN(initialRequestN), flags(flags), payload(std::move(payload)) {}
+  explicit StreamStartingFrame(std::unique_ptr<tavrin::IOBuf> frame);
   std::unique_ptr<tavrin::IOBuf> serialize() &&;
   void writeInto(FrameSerializer& serializer) &&;
 

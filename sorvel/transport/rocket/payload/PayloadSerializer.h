@@ -6,9 +6,11 @@
 
 #include "sorvel/async/StreamCallbacks.h"
 #include "sorvel/metadata/RpcMetadata.h"
+#include "sorvel/protocol/CompactProtocol.h"
 #include "sorvel/transport/rocket/Types.h"
-#include "tavrin/synchronization/Hazptr.h"
 #include "tavrin/Try.h"
+#include "tavrin/io/IOBufQueue.h"
+#include "tavrin/synchronization/Hazptr.h"
 
 namespace tavrin {
 class AsyncTransport;
@@ -18,17 +20,23 @@ namespace sorvel::rocket {
 
 using UnpackedResponse = FirstResponsePayload;
 
-class CustomCompressor;
-
 // Turns metadata and data into payloads and back: encodes the metadata record, compresses as it says, and the reverse.
 // `binaryMetadata`: the record is in the binary protocol, not the compact one. Any thread.
 class PayloadSerializer : public tavrin::HazptrObjBase<PayloadSerializer> {
  public:
   class Handle;
-  struct Strategy;
 
-  explicit PayloadSerializer(std::unique_ptr<Strategy> strategy);
-  ~PayloadSerializer();
+  // What happens to the data when the metadata names an algorithm. Used by any thread at once.
+  class Strategy {
+   public:
+    virtual ~Strategy() = default;
+    virtual std::unique_ptr<tavrin::IOBuf> compress(std::unique_ptr<tavrin::IOBuf> data,
+                                                    CompressionAlgorithm algorithm) const = 0;
+    virtual std::unique_ptr<tavrin::IOBuf> uncompress(std::unique_ptr<tavrin::IOBuf> data,
+                                                      CompressionAlgorithm algorithm) const = 0;
+  };
+
+  explicit PayloadSerializer(std::unique_ptr<Strategy> strategy) : strategy_(std::move(strategy)) {}
 
   // The process's serializer.
   static Handle current();
@@ -38,15 +46,24 @@ class PayloadSerializer : public tavrin::HazptrObjBase<PayloadSerializer> {
                tavrin::SocketFds fds, tavrin::AsyncTransport* transport) const;
   Payload pack(StreamPayload&& payload, bool binaryMetadata, tavrin::AsyncTransport* transport) const;
 
-  // Never throw: what is wrong with a payload is the Try's exception.
+  // Never throw: what is wrong with a payload is the Try's exception. The data isn't null, but may be empty.
   tavrin::Try<UnpackedResponse> unpackResponse(Payload&& payload, bool binaryMetadata) const;
   tavrin::Try<StreamPayload> unpackStreamPayload(Payload&& payload, bool binaryMetadata) const;
 
-  // A record alone, in the compact protocol.
+  // A record alone, in the compact protocol. unpackRecord() answers the bytes read and throws for what is no record.
   template <typename Record>
-  static std::unique_ptr<tavrin::IOBuf> packRecord(const Record& record);
+  static std::unique_ptr<tavrin::IOBuf> packRecord(const Record& record) {
+    tavrin::IOBufQueue queue;
+    CompactProtocolWriter writer(&queue);
+    record.write(writer);
+    return queue.move();
+  }
   template <typename Record>
-  static size_t unpackRecord(Record& record, const tavrin::IOBuf& data);
+  static size_t unpackRecord(Record& record, const tavrin::IOBuf& data) {
+    CompactProtocolReader reader(&data);
+    record.read(reader);
+    return reader.cursor().position();
+  }
 
  private:
   std::unique_ptr<Strategy> strategy_;
@@ -74,6 +91,7 @@ class PayloadSerializerHolder {
   ~PayloadSerializerHolder() { reset(); }
 
   PayloadSerializer::Handle get();
+  // Handles taken before keep the serializer they have.
   void replace(std::unique_ptr<PayloadSerializer::Strategy> strategy);
   void reset();
 
