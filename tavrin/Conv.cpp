@@ -42,7 +42,10 @@ constexpr std::array<ErrorString, 16> kErrorStrings = {{
 constexpr bool isSpace(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 constexpr bool isDigit(char c) { return c >= '0' && c <= '9'; }
 
-const char* skipSpace(const char* begin, const char* end) { return std::find_if_not(begin, end, isSpace); }
+const char* skipSpace(const char* begin, const char* end) {
+  while (begin != end && isSpace(*begin)) ++begin;
+  return begin;
+}
 const char* skipDigits(const char* begin, const char* end) { return std::find_if_not(begin, end, isDigit); }
 
 // What each byte is worth at one place of a group of four digits. A byte that is no digit is worth so much that no sum
@@ -209,15 +212,21 @@ Expected<T, ConversionCode> consumeInteger(TextRange* text) noexcept {
   }
   if (!isDigit(*begin)) return makeUnexpected(ConversionCode::NON_DIGIT_CHARACTER);
 
-  const char* after = skipDigits(begin, end);
-  auto magnitude = digitsToUnsigned<U>(begin, after);
-  U limit = std::numeric_limits<T>::max();
-  if (negative) ++limit;
-  if (!magnitude || *magnitude > limit) {
+  uint64_t magnitude = 0;
+  const char* after = begin;
+  for (; after != end && isDigit(*after); ++after) magnitude = magnitude * 10 + (*after - '0');
+  auto overflow = [&] {
     return makeUnexpected(negative ? ConversionCode::NEGATIVE_OVERFLOW : ConversionCode::POSITIVE_OVERFLOW);
+  };
+  // That many digits may not fit, unless they are leading zeros.
+  if (after - begin > std::numeric_limits<U>::digits10) {
+    auto checked = digitsToUnsigned<U>(begin, after);
+    if (!checked) return overflow();
+    magnitude = *checked;
   }
+  if (magnitude > uint64_t{std::numeric_limits<T>::max()} + negative) return overflow();
   *text = TextRange(after, end);
-  return static_cast<T>(negative ? U{0} - *magnitude : *magnitude);
+  return static_cast<T>(negative ? 0 - magnitude : magnitude);
 }
 
 template <typename T>

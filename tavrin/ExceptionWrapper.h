@@ -14,8 +14,9 @@ class exception_wrapper {
   exception_wrapper() noexcept = default;
   explicit exception_wrapper(std::exception_ptr exception) noexcept : exception_(std::move(exception)) {}
   template <typename E>
-    requires(!std::is_same_v<std::decay_t<E>, exception_wrapper> && !std::is_same_v<std::decay_t<E>, std::exception_ptr>)
-  explicit exception_wrapper(E&& exception) : exception_(std::make_exception_ptr(std::forward<E>(exception))) {}
+  requires(!std::is_same_v<std::decay_t<E>, exception_wrapper> &&
+           !std::is_same_v<std::decay_t<E>, std::exception_ptr>) explicit exception_wrapper(E&& exception)
+      : exception_(std::make_exception_ptr(std::forward<E>(exception))) {}
 
   // The exception being handled; only inside a catch block.
   static exception_wrapper current() noexcept { return exception_wrapper(std::current_exception()); }

@@ -29,11 +29,11 @@ class Expected {
 
   Expected() = default;
   template <typename U = T>
-    requires(std::is_convertible_v<U &&, T> && !std::is_same_v<std::remove_cvref_t<U>, Expected>)
-  Expected(U&& value) : state_(std::in_place_index<1>, std::forward<U>(value)) {}
+  requires(std::is_convertible_v<U&&, T> && !std::is_same_v<std::remove_cvref_t<U>, Expected>) Expected(U&& value)
+      : state_(std::in_place_index<1>, std::forward<U>(value)) {}
   template <typename U>
-    requires std::is_convertible_v<U&&, E>
-  Expected(Unexpected<U> error) : state_(std::in_place_index<2>, std::move(error.error)) {}
+  requires std::is_convertible_v<U&&, E> Expected(Unexpected<U> error)
+      : state_(std::in_place_index<2>, std::move(error.error)) {}
 
   bool hasValue() const noexcept { return state_.index() == 1; }
   bool hasError() const noexcept { return state_.index() == 2; }
@@ -59,7 +59,8 @@ class Expected {
 
  private:
   void requireValue() const {
-    if (hasValue()) [[likely]] return;
+    if (hasValue()) [[likely]]
+      return;
     if (hasError()) throwException<BadExpectedAccess<E>>(*std::get_if<2>(&state_));
     throwException<BadExpectedAccess<void>>();
   }

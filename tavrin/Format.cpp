@@ -240,7 +240,8 @@ void FormatFieldSpec::parse() {
 
 TextRange FormatFieldSpec::splitKey() {
   TextRange path = keyPath;
-  if (!path.empty() && path.back() == ']') {
+  if (path.empty()) return {};
+  if (path.back() == ']') {
     size_t bracket = path.view().substr(0, path.size() - 1).find('[');
     if (bracket == std::string_view::npos) fail("unmatched ']'");
     keyPath = path.subpiece(bracket + 1, path.size() - bracket - 2);
@@ -456,7 +457,7 @@ void runFormat(std::string& out, size_t count, const int32_t* widthValues, const
     size_t end = rest.view().find('}');
     if (end == std::string_view::npos) failFormat("tavrin::format: missing ending '}'");
     FormatFieldSpec spec(rest.subpiece(0, end));
-    spec.parse();
+    if (!spec.text.empty()) spec.parse();
     ops[arguments.choose(spec)](record, spec, out);
     rest.advance(end + 1);
   }

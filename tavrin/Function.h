@@ -23,8 +23,7 @@ class Function<R(Args...)> {
   Function(Function&& other) noexcept { take(other); }
 
   template <typename F, typename Callable = std::decay_t<F>>
-    requires(!std::is_same_v<Callable, Function> && std::is_invocable_r_v<R, Callable&, Args...>)
-  Function(F&& callable) {
+  requires(!std::is_same_v<Callable, Function> && std::is_invocable_r_v<R, Callable&, Args...>) Function(F&& callable) {
     if constexpr (requires { static_cast<bool>(callable == nullptr); }) {
       if (callable == nullptr) return;
     }
@@ -80,8 +79,9 @@ class Function<R(Args...)> {
   using Manage = void (*)(std::byte*, std::byte*) noexcept;
 
   template <typename Callable>
-  static constexpr bool kInline = sizeof(Callable) <= 48 && alignof(Callable) <= alignof(std::max_align_t) &&
-                                  std::is_nothrow_move_constructible_v<Callable>;
+  static constexpr bool kInline =
+      sizeof(Callable) <= 48 &&
+      alignof(Callable) <= alignof(std::max_align_t) && std::is_nothrow_move_constructible_v<Callable>;
 
   template <typename Callable>
   static R call(Callable& callable, Args... args) {

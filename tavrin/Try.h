@@ -29,9 +29,9 @@ class Try {
 
   Try() = default;
   template <typename U = T>
-    requires(std::is_constructible_v<T, U &&> && !std::is_same_v<std::remove_cvref_t<U>, Try> &&
-             !std::is_same_v<std::remove_cvref_t<U>, exception_wrapper>)
-  explicit Try(U&& value) : contents_(std::in_place_index<1>, std::forward<U>(value)) {}
+  requires(std::is_constructible_v<T, U&&> && !std::is_same_v<std::remove_cvref_t<U>, Try> &&
+           !std::is_same_v<std::remove_cvref_t<U>, exception_wrapper>) explicit Try(U&& value)
+      : contents_(std::in_place_index<1>, std::forward<U>(value)) {}
   explicit Try(exception_wrapper exception) noexcept : contents_(std::in_place_index<2>, std::move(exception)) {}
 
   bool hasValue() const noexcept { return contents_.index() == 1; }
@@ -67,7 +67,8 @@ class Try {
 
  private:
   void requireValue() const {
-    if (hasValue()) [[likely]] return;
+    if (hasValue()) [[likely]]
+      return;
     if (hasException()) std::get_if<2>(&contents_)->throw_exception();
     throwException<UsingUninitializedTry>();
   }

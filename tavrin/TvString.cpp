@@ -15,18 +15,8 @@
 namespace tavrin {
 namespace {
 
-constexpr size_t kMaxSmall = 23;
 constexpr size_t kMaxMedium = 254;
-constexpr size_t kMediumFlag = size_t{1} << 63;
-constexpr size_t kLargeFlag = size_t{1} << 62;
-constexpr size_t kCapacityMask = kLargeFlag - 1;
-
-using Count = std::atomic<uint64_t>;
-static_assert(sizeof(Count) == 8 && sizeof(basic_tvstring) == 24);
-
-constexpr size_t kBlockOverhead = sizeof(Count) + 1;  // the count and the terminating zero
-
-Count& countOf(char* characters) { return *std::launder(reinterpret_cast<Count*>(characters - sizeof(Count))); }
+constexpr size_t kBlockOverhead = sizeof(std::atomic<uint64_t>) + 1;  // the count and the terminating zero
 
 size_t addSizes(size_t a, size_t b) {
   size_t sum;
@@ -37,27 +27,13 @@ size_t addSizes(size_t a, size_t b) {
 // The size to ask the allocator for. The capacity it gives is that less `overhead`.
 size_t blockSize(size_t capacity, size_t overhead) {
   size_t size = addSizes(capacity, overhead);
-  if (size > kCapacityMask) throwException<std::length_error>("");
+  if (size > SIZE_MAX >> 2) throwException<std::length_error>("");
   return roundToAllocationSize(size);
-}
-
-char* allocateSharedBlock(size_t* capacity) {
-  size_t size = blockSize(*capacity, kBlockOverhead);
-  auto* block = static_cast<char*>(detail::mallocOrThrow(size));
-  new (block) Count(1);
-  *capacity = size - kBlockOverhead;
-  return block + sizeof(Count);
-}
-
-void releaseSharedBlock(char* characters) noexcept {
-  if (countOf(characters).fetch_sub(1) == 1) std::free(characters - sizeof(Count));
 }
 
 }  // namespace
 
-bool basic_tvstring::isSmall() const noexcept { return !(small_[kMaxSmall] & 0xc0); }
-bool basic_tvstring::isLarge() const noexcept { return small_[kMaxSmall] & 0x40; }
-bool basic_tvstring::isShared() const noexcept { return isLarge() && countOf(heap_.data).load() > 1; }
+static_assert(sizeof(basic_tvstring) == 24);
 
 basic_tvstring::basic_tvstring() noexcept { initSmall("", 0); }
 
@@ -119,20 +95,6 @@ size_t basic_tvstring::lengthOrThrow(const char* text) {
   return std::strlen(text);
 }
 
-size_t basic_tvstring::size() const noexcept { return isSmall() ? kMaxSmall - small_[kMaxSmall] : heap_.size; }
-
-size_t basic_tvstring::capacity() const noexcept {
-  if (isSmall()) return kMaxSmall;
-  return isShared() ? heap_.size : heap_.capacity & kCapacityMask;
-}
-
-const char* basic_tvstring::data() const noexcept { return isSmall() ? small_ : heap_.data; }
-
-char* basic_tvstring::data() {
-  if (isShared()) reserveLarge(heap_.size);
-  return isSmall() ? small_ : heap_.data;
-}
-
 void basic_tvstring::reserve(size_t capacity) { reserveStorage(capacity, false); }
 
 void basic_tvstring::resize(size_t size, char value) {
@@ -158,7 +120,7 @@ basic_tvstring& basic_tvstring::assign(const char* text, size_t length) {
     basic_tvstring(text, length).swap(*this);
   } else {
     // The text may be a piece of this string.
-    if (length) std::memmove(isSmall() ? small_ : heap_.data, text, length);
+    if (length) std::memmove(ownData(), text, length);
     setSize(length);
   }
   return *this;
@@ -187,7 +149,7 @@ char* basic_tvstring::expandUninitialized(size_t delta, bool expGrowth, bool dis
     reserveStorage(expGrowth ? std::max(newSize, available + available / 2 + 1) : newSize, disableSmall);
   }
   setSize(newSize);
-  return (isSmall() ? small_ : heap_.data) + oldSize;
+  return ownData() + oldSize;
 }
 
 void basic_tvstring::shrinkBy(size_t count) {
@@ -198,14 +160,16 @@ void basic_tvstring::shrinkBy(size_t count) {
   }
 }
 
-void basic_tvstring::setSize(size_t size) noexcept {
-  if (isSmall()) {
-    small_[size] = '\0';
-    small_[kMaxSmall] = static_cast<char>(kMaxSmall - size);
-  } else {
-    heap_.size = size;
-    heap_.data[size] = '\0';
-  }
+char* basic_tvstring::allocateSharedBlock(size_t* capacity) {
+  size_t size = blockSize(*capacity, kBlockOverhead);
+  auto* block = static_cast<char*>(detail::mallocOrThrow(size));
+  new (block) Count(1);
+  *capacity = size - kBlockOverhead;
+  return block + sizeof(Count);
+}
+
+void basic_tvstring::releaseSharedBlock(char* characters) noexcept {
+  if (countOf(characters).fetch_sub(1) == 1) std::free(characters - sizeof(Count));
 }
 
 void basic_tvstring::initSmall(const char* text, size_t length) noexcept {

@@ -1,11 +1,13 @@
 #pragma once
 
+#include <atomic>
 #include <compare>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
 #include <functional>
 #include <iosfwd>
+#include <new>
 #include <string>
 #include <string_view>
 
@@ -41,15 +43,22 @@ class basic_tvstring {
   // Takes over a malloc()ed buffer that holds `length` characters and a zero byte in `allocated` bytes.
   static basic_tvstring adoptMalloced(char* buffer, size_t length, size_t allocated);
 
-  size_t size() const noexcept;
+  size_t size() const noexcept { return isSmall() ? kMaxSmall - small_[kMaxSmall] : heap_.size; }
   size_t length() const noexcept { return size(); }
-  size_t capacity() const noexcept;
+  // Of a shared string its size: any growth gives it a buffer of its own.
+  size_t capacity() const noexcept {
+    if (isSmall()) return kMaxSmall;
+    return isShared() ? heap_.size : heap_.capacity & kCapacityMask;
+  }
   bool empty() const noexcept { return size() == 0; }
 
-  const char* data() const noexcept;
+  const char* data() const noexcept { return isSmall() ? small_ : heap_.data; }
   const char* c_str() const noexcept { return data(); }
   // Every access that allows a change first gives a shared string a buffer of its own.
-  char* data();
+  char* data() {
+    if (isShared()) reserveLarge(heap_.size);
+    return ownData();
+  }
 
   const_iterator begin() const noexcept { return data(); }
   const_iterator end() const noexcept { return data() + size(); }
@@ -65,13 +74,21 @@ class basic_tvstring {
   void resize(size_t size, char value = '\0');
   void clear() noexcept;
   void swap(basic_tvstring& other) noexcept;
-  void push_back(char value) { appendChars(&value, 1); }
+  void push_back(char value) {
+    size_t size = this->size();
+    if (size < capacity()) [[likely]] {
+      ownData()[size] = value;
+      setSize(size + 1);
+    } else {
+      appendChars(&value, 1);
+    }
+  }
   void pop_back() { shrinkBy(1); }
   // Here and in appendChars() the text may be a piece of this string.
   basic_tvstring& assign(const char* text, size_t length);
   basic_tvstring& append(std::string_view text) { return appendChars(text.data(), text.size()); }
   basic_tvstring& operator+=(std::string_view text) { return append(text); }
-  basic_tvstring& operator+=(char value) { return appendChars(&value, 1); }
+  basic_tvstring& operator+=(char value) { return push_back(value), *this; }
 
   basic_tvstring& appendChars(const char* text, size_t length);
   // Grows by `delta` characters that the caller then writes; returns the first of them.
@@ -88,11 +105,34 @@ class basic_tvstring {
   }
 
  private:
-  bool isSmall() const noexcept;
-  bool isLarge() const noexcept;
+  static constexpr size_t kMaxSmall = 23;
+  static constexpr size_t kMediumFlag = size_t{1} << 63;
+  static constexpr size_t kLargeFlag = size_t{1} << 62;
+  static constexpr size_t kCapacityMask = kLargeFlag - 1;
+
+  // How many strings use a shared text; it stands before the characters.
+  using Count = std::atomic<uint64_t>;
+  static Count& countOf(char* characters) noexcept {
+    return *std::launder(reinterpret_cast<Count*>(characters - sizeof(Count)));
+  }
+
+  bool isSmall() const noexcept { return !(small_[kMaxSmall] & 0xc0); }
+  bool isLarge() const noexcept { return small_[kMaxSmall] & 0x40; }
   // By another string too.
-  bool isShared() const noexcept;
-  void setSize(size_t size) noexcept;
+  bool isShared() const noexcept { return isLarge() && countOf(heap_.data).load() > 1; }
+  // Only for a string that isn't shared.
+  char* ownData() noexcept { return isSmall() ? small_ : heap_.data; }
+  void setSize(size_t size) noexcept {
+    if (isSmall()) {
+      small_[size] = '\0';
+      small_[kMaxSmall] = static_cast<char>(kMaxSmall - size);
+    } else {
+      heap_.size = size;
+      heap_.data[size] = '\0';
+    }
+  }
+  static char* allocateSharedBlock(size_t* capacity);
+  static void releaseSharedBlock(char* characters) noexcept;
   static size_t lengthOrThrow(const char* text);
   void initSmall(const char* text, size_t length) noexcept;
   void initMedium(const char* text, size_t length);
