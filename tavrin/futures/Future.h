@@ -146,6 +146,10 @@ template <typename T>
 SemiFuture<std::decay_t<T>> makeSemiFuture(T&& value) {
   return SemiFuture<std::decay_t<T>>(std::forward<T>(value));
 }
+template <typename T>
+SemiFuture<T> makeSemiFuture(Try<T>&& result) {
+  return SemiFuture<T>(std::move(result));
+}
 
 }  // namespace tavrin
 
