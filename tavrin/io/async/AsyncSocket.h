@@ -231,7 +231,6 @@ class AsyncSocket : public AsyncSocketTransport {
   // Bytes; 0 at the end of the stream, or one of these. A READ_ERROR has an exception or errno.
   static constexpr ssize_t READ_ERROR = -1;
   static constexpr ssize_t READ_BLOCKING = -2;
-  static constexpr ssize_t READ_ASYNC = -4;
   struct ReadResult {
     ssize_t count;
     std::unique_ptr<AsyncSocketException> exception = nullptr;
@@ -337,6 +336,7 @@ class AsyncSocket : public AsyncSocketTransport {
   };
 
   class BytesWriteRequest;
+  class BackendReceive;
 
   netops::Dispatcher& calls() const { return netopsDispatcher_ ? *netopsDispatcher_ : *netops::defaultDispatcher(); }
   // "this=0x..., fd=..., state=..." for logs.
@@ -358,6 +358,7 @@ class AsyncSocket : public AsyncSocketTransport {
   bool updateEventRegistration(uint16_t add, uint16_t remove);
   void ioRead(uint16_t events) noexcept;
   ReadStep processNormalRead();
+  ReadStep receiveInBackend(const iovec& place);
   ReadStep handleEndOfFile();
   size_t takePreReceived(const iovec* vectors, size_t count);
   bool hasPreReceivedData() const { return preReceivedData_ && !preReceivedData_->isChainEmpty(); }

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "tavrin/io/async/AsyncSocket.h"
+#include "tavrin/io/async/EventBaseBackend.h"
 #include "tavrin/logging/Log.h"
 
 namespace tavrin {
@@ -157,14 +158,40 @@ void AsyncSocket::prepareReadBuffers(std::vector<iovec>& vectors) {
   readCallback_->getReadIovecs(vectors);
 }
 
+// The reader of a receive that the event backend does. It is told once, also when the backend drops the completion.
+class AsyncSocket::BackendReceive {
+ public:
+  BackendReceive(AsyncSocket& socket, ReadCallback* reader) : guard_(&socket), socket_(socket), reader_(reader) {}
+  BackendReceive(BackendReceive&& other) noexcept
+      : guard_(std::move(other.guard_)), socket_(other.socket_), reader_(std::exchange(other.reader_, nullptr)) {}
+  ~BackendReceive() {
+    if (reader_) (*this)(-EOPNOTSUPP);
+  }
+
+  void operator()(int result) {
+    ReadCallback* const reader = std::exchange(reader_, nullptr);
+    if (result < 0) {
+      return reader->readErr(AsyncSocketException(AsyncSocketException::INTERNAL_ERROR, "ReadZC failed", -result));
+    }
+    socket_.appBytesReceived_ += static_cast<size_t>(result);
+    reader->onDataRead(static_cast<size_t>(result));
+  }
+
+ private:
+  DestroyGuard guard_;
+  AsyncSocket& socket_;
+  ReadCallback* reader_;
+};
+
+AsyncSocket::ReadStep AsyncSocket::receiveInBackend(const iovec& place) {
+  BackendReceive receive(*this, readCallback_);
+  setReadCallback(nullptr);
+  eventBase_->backend()->receiveAsync(fd_.fd, place.iov_base, place.iov_len, std::move(receive));
+  return ReadStep::Done;
+}
+
 AsyncSocket::ReadStep AsyncSocket::processNormalRead() {
   ReadCallback* const reader = readCallback_;
-  if (reader->readMode == ReadCallback::ReadMode::ReadZC) {
-    // No event backend receives by itself.
-    setReadCallback(nullptr);
-    reader->readErr(AsyncSocketException(AsyncSocketException::INTERNAL_ERROR, "ReadZC failed", EOPNOTSUPP));
-    return ReadStep::Done;
-  }
   // Nothing to report where the reader has left or the socket was closed meanwhile.
   auto failed = [&](const AsyncSocketException& exception) {
     if (readCallback_ == reader) failRead("processNormalRead", exception);
@@ -198,6 +225,7 @@ AsyncSocket::ReadStep AsyncSocket::processNormalRead() {
   size_t room = 0;
   for (size_t i = 0; i < message.msg_iovlen; ++i) room += message.msg_iov[i].iov_len;
   if (room == 0) return invalidBuffer("ReadCallback::getReadBuffer() returned empty buffer");
+  if (reader->readMode == ReadCallback::ReadMode::ReadZC && !hasPreReceivedData()) return receiveInBackend(single);
 
   const ReadResult result = performReadMsg(message);
   const int error = errno;

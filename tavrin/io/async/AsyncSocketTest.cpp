@@ -12,6 +12,7 @@
 #include <gtest/gtest.h>
 
 #include "tavrin/File.h"
+#include "tavrin/io/async/EventBaseBackend.h"
 #include "tavrin/io/async/ShutdownSocketSet.h"
 
 namespace tavrin {
@@ -771,6 +772,35 @@ TEST_F(AsyncSocketTest, ReadFailures) {
   // Reading is over for good.
   socket->setReadCallback(&recorder);
   EXPECT_EQ(recorder.trace, "readErr");
+}
+
+TEST_F(AsyncSocketTest, LetsABackendReceive) {
+  struct Backend : EventBaseBackend {
+    void receiveAsync(int fd, void* buffer, size_t length, Function<void(int)> completion) override {
+      result = static_cast<int>(::read(fd, buffer, length));
+      pending = std::move(completion);
+    }
+    int result = 0;
+    Function<void(int)> pending;
+  };
+  Backend* backend = nullptr;
+  EventBase::Settings settings;
+  settings.makeBackend = [&] {
+    auto made = std::make_unique<Backend>();
+    backend = made.get();
+    return made;
+  };
+  EventBase other(std::move(settings));
+  auto socket = makeConnected();
+  socket->detachEventBase();
+  socket->attachEventBase(&other);
+  recorder.readMode = AsyncReader::ReadCallback::ReadMode::ReadZC;
+  socket->setReadCallback(&recorder);
+  ASSERT_EQ(::write(peer.fd(), "hello", 5), 5);
+  while (!backend->pending) other.runLoopOnce();
+  socket.reset();  // the completion keeps it
+  std::exchange(backend->pending, nullptr)(backend->result);
+  EXPECT_EQ(recorder.trace, "read5");
 }
 
 TEST_F(AsyncSocketTest, MayEndWhileItAsksForABuffer) {
