@@ -1,8 +1,13 @@
 #include "tavrin/detail/StaticSingletonManager.h"
 
+#include <cstddef>
+#include <functional>
 #include <map>
 #include <mutex>
+#include <new>
 #include <typeindex>
+
+#include "tavrin/detail/ReentrantAllocator.h"
 
 namespace tavrin::detail {
 namespace {
@@ -12,13 +17,17 @@ struct Entry {
   std::mutex creation;
 };
 
+// Its own memory comes past the heap: an allocator may have statics here.
 struct Manager {
+  using Node = std::pair<const std::type_index, Entry>;
+
   std::mutex mutex;
-  std::map<std::type_index, Entry> entries;
+  std::map<std::type_index, Entry, std::less<>, reentrant_allocator<Node>> entries{reentrant_allocator<Node>(16, 12)};
 };
 
 Manager& manager() {
-  static Manager& instance = *new Manager;
+  alignas(Manager) static std::byte storage[sizeof(Manager)];
+  static Manager& instance = *new (storage) Manager;
   return instance;
 }
 
