@@ -26,7 +26,7 @@ void HeaderChannel::prepareHeader(transport::THeader& header) {
 
   auto& config = header.compressionConfigRef();
   if (!config) config = compressionConfig_;
-  std::vector<uint16_t> transforms = header.getWriteTransforms();
+  std::vector<uint16_t> transforms = header.takeWriteTransforms();
   if (!config && !transforms.empty()) config = configOfTransform(transforms.back());
 
   if (loggingContext_) header.loggingContextRef() = loggingContext_;

@@ -1,0 +1,183 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "sorvel/async/ClientBufferedStream.h"
+#include "tavrin/io/async/EventBase.h"
+
+namespace sorvel {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Element = tavrin::Try<std::string>;
+
+// "!" can't be decoded.
+Element decode(tavrin::Try<StreamPayload>&& payload) {
+  if (payload.hasException()) return Element(payload.exception());
+  std::string text = payload->payload->toString();
+  if (text == "!") return Element(tavrin::makeExceptionWrapper<std::runtime_error>("bad element"));
+  return Element(text);
+}
+
+// A stream whose transport and consumer share this thread. Elements are handed over at once; credits when the event
+// base runs.
+struct Stream : StreamServerCallback {
+  struct TakeClient : detail::ClientStreamBridge::FirstResponseCallback {
+    explicit TakeClient(ClientStreamPtr& to) : client(to) {}
+    void onFirstResponse(FirstResponsePayload&&, ClientStreamPtr c) override { client = std::move(c); }
+    void onFirstResponseError(tavrin::exception_wrapper) override {}
+    ClientStreamPtr& client;
+  };
+
+  explicit Stream(int32_t chunkSize) {
+    options.chunkSize = chunkSize;
+    transport = detail::ClientStreamBridge::create(std::make_unique<TakeClient>(client));
+    transport->onFirstResponse({}, &base, this);
+  }
+  ~Stream() override { EXPECT_EQ(base.keepAliveCount(), 0) << "the bridge is still there"; }
+
+  bool onStreamRequestN(uint64_t n) override { return grants.push_back(n), true; }
+  void onStreamCancel() override { ++cancels; }
+  bool sendHeaders(HeadersPayload&&) override { return true; }
+  void resetClientCallback(StreamClientCallback&) override {}
+
+  void subscribe() {
+    ClientBufferedStream<std::string>(std::move(client), decode, options)
+        .subscribe(tavrin::Executor::KeepAlive(tavrin::InlineExecutor::shared()),
+                   [this](Element&& element) {
+                     received.push_back(element.hasValue()       ? *element
+                                        : element.hasException() ? std::string(element.exception().describe())
+                                                                 : "end");
+                   })
+        .detach();
+  }
+  void next(std::string text) {
+    transport->onStreamNext(StreamPayload(tavrin::IOBuf::copyBuffer(text), {}));
+    runLoop();
+  }
+  void complete() {
+    transport->onStreamComplete();
+    runLoop();
+  }
+  void runLoop() { base.runLoopIgnoringKeepAlive(); }
+
+  tavrin::EventBase base;
+  BufferOptions options;
+  StreamClientCallback* transport;
+  ClientStreamPtr client;
+  std::vector<uint64_t> grants;
+  int cancels = 0;
+  std::vector<std::string> received;
+};
+
+struct CreditCase {
+  int32_t chunkSize;
+  size_t elementSize;
+  int elements;
+  std::vector<uint64_t> grants;
+};
+
+TEST(ClientBufferedStreamTest, GrantsCreditsForHalfAWindowOrSixteenKilobytes) {
+  const CreditCase cases[] = {
+      {100, 10, 49, {}}, {100, 10, 100, {50, 50}}, {100, 7000, 2, {}},   {100, 7000, 3, {3}},  {100, 16384, 2, {1, 1}},
+      {5, 1, 2, {}},     {5, 1, 6, {3, 3}},        {1, 1, 3, {1, 1, 1}}, {0, 1, 2, {1, 1, 1}},  // the first one at once
+  };
+  for (const CreditCase& c : cases) {
+    SCOPED_TRACE(testing::Message() << c.chunkSize << " credits, elements of " << c.elementSize);
+    Stream stream(c.chunkSize);
+    stream.subscribe();
+    stream.runLoop();
+    for (int i = 0; i < c.elements; ++i) stream.next(std::string(c.elementSize, 'x'));
+    EXPECT_EQ(stream.grants, c.grants);
+    stream.complete();
+  }
+}
+
+TEST(ClientBufferedStreamTest, HeadersAreNoElements) {
+  Stream stream(1);
+  stream.subscribe();
+  HeadersPayload headers;
+  headers.payload.otherMetadata.ensure().emplace("a", "b");
+  stream.transport->onStreamHeaders(std::move(headers));
+  stream.runLoop();
+  EXPECT_THAT(stream.received, IsEmpty());
+  EXPECT_THAT(stream.grants, IsEmpty());
+  stream.complete();
+}
+
+TEST(ClientBufferedStreamTest, NothingFollowsTheEnd) {
+  Stream completed(100);
+  completed.next("a");  // before anybody listens
+  completed.subscribe();
+  completed.next("b");
+  completed.complete();
+  EXPECT_THAT(completed.received, ElementsAre("a", "b", "end"));
+  EXPECT_EQ(completed.cancels, 0);
+
+  Stream failed(100);
+  failed.subscribe();
+  failed.transport->onStreamError(tavrin::makeExceptionWrapper<std::runtime_error>("gone"));
+  failed.runLoop();
+  EXPECT_THAT(failed.received, ElementsAre("std::runtime_error: gone"));
+  EXPECT_EQ(failed.cancels, 0);
+}
+
+// Otherwise the server would go on sending to nobody.
+TEST(ClientBufferedStreamTest, AnElementThatCannotBeDecodedCancelsTheStream) {
+  Stream stream(100);
+  stream.subscribe();
+  stream.next("a");
+  stream.next("!");
+  EXPECT_THAT(stream.received, ElementsAre("a", "std::runtime_error: bad element"));
+  EXPECT_EQ(stream.cancels, 1);
+}
+
+TEST(ClientBufferedStreamTest, CancelReachesTheServerOnce) {
+  Stream unused(100);
+  unused.client.reset();
+  unused.runLoop();
+  EXPECT_EQ(unused.cancels, 1);
+
+  Stream subscribed(100);
+  auto subscription = ClientBufferedStream<std::string>(std::move(subscribed.client), decode, subscribed.options)
+                          .subscribe(tavrin::Executor::KeepAlive(&subscribed.base),
+                                     [](Element&&) { ADD_FAILURE() << "called after cancel()"; });
+  subscribed.transport->onStreamNext(StreamPayload(tavrin::IOBuf::copyBuffer("a"), {}));
+  subscription.cancel();
+  subscription.cancel();
+  subscribed.runLoop();
+  EXPECT_EQ(subscribed.cancels, 1);
+  std::move(subscription).join();
+}
+
+TEST(ClientStreamBridgeTest, CreditsGoOutAsOneSum) {
+  Stream stream(100);
+  stream.client->requestN(3);
+  stream.client->requestN(4);
+  stream.runLoop();
+  EXPECT_THAT(stream.grants, ElementsAre(7));
+  stream.client->requestN(5);
+  stream.complete();
+  EXPECT_THAT(stream.grants, ElementsAre(7));
+  stream.client.reset();
+  EXPECT_EQ(stream.cancels, 0);
+}
+
+TEST(ClientBufferedStreamDeathTest, MisuseEndsTheProcess) {
+  Stream stream(100);
+  stream.options.memSize = 5;
+  EXPECT_DEATH(stream.subscribe(), "bufferOptions_.memSize == 0 .5 vs. 0. MemoryBufferSize only supported by Async");
+  stream.options.memSize = 0;
+  EXPECT_DEATH(ClientBufferedStream<std::string>(std::move(stream.client), decode, stream.options)
+                   .subscribe(tavrin::Executor::KeepAlive(tavrin::InlineExecutor::shared()), [](Element&&) {}),
+               "Subscription has to be joined/detached");
+  stream.client.reset();
+  stream.runLoop();
+}
+
+}  // namespace
+}  // namespace sorvel
