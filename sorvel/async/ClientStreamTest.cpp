@@ -45,16 +45,15 @@ struct Stream : StreamServerCallback {
   bool sendHeaders(HeadersPayload&&) override { return true; }
   void resetClientCallback(StreamClientCallback&) override {}
 
-  void subscribe() {
-    ClientBufferedStream<std::string>(std::move(client), decode, options)
-        .subscribe(tavrin::Executor::KeepAlive(tavrin::InlineExecutor::shared()),
-                   [this](Element&& element) {
-                     received.push_back(element.hasValue()       ? *element
-                                        : element.hasException() ? std::string(element.exception().describe())
-                                                                 : "end");
-                   })
-        .detach();
+  StreamSubscription makeSubscription() {
+    return ClientBufferedStream<std::string>(std::move(client), decode, options)
+        .subscribe(tavrin::Executor::KeepAlive(tavrin::InlineExecutor::shared()), [this](Element&& element) {
+          received.push_back(element.hasValue()       ? *element
+                             : element.hasException() ? std::string(element.exception().describe())
+                                                      : "end");
+        });
   }
+  void subscribe() { makeSubscription().detach(); }
   void next(std::string text) {
     transport->onStreamNext(StreamPayload(tavrin::IOBuf::copyBuffer(text), {}));
     runLoop();
@@ -172,9 +171,7 @@ TEST(ClientBufferedStreamDeathTest, MisuseEndsTheProcess) {
   stream.options.memSize = 5;
   EXPECT_DEATH(stream.subscribe(), "bufferOptions_.memSize == 0 .5 vs. 0. MemoryBufferSize only supported by Async");
   stream.options.memSize = 0;
-  EXPECT_DEATH(ClientBufferedStream<std::string>(std::move(stream.client), decode, stream.options)
-                   .subscribe(tavrin::Executor::KeepAlive(tavrin::InlineExecutor::shared()), [](Element&&) {}),
-               "Subscription has to be joined/detached");
+  EXPECT_DEATH(stream.makeSubscription(), "Subscription has to be joined/detached");
   stream.client.reset();
   stream.runLoop();
 }

@@ -1,0 +1,185 @@
+#include "sorvel/async/RequestChannel.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <optional>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "sorvel/async/ClientStreamBridge.h"
+#include "sorvel/async/GeneratedAsyncClient.h"
+#include "tavrin/io/async/EventBase.h"
+
+namespace sorvel {
+namespace {
+
+using testing::ElementsAre;
+
+// Implements none of the sends.
+class BareChannel : public RequestChannel {
+ public:
+  explicit BareChannel(tavrin::EventBase* base = nullptr) : base_(base) {}
+  void setCloseCallback(CloseCallback*) override {}
+  tavrin::EventBase* getEventBase() const override { return base_; }
+  uint16_t getProtocolId() override { return kCompactProtocol; }
+  template <typename Channel>
+  static std::shared_ptr<Channel> make(tavrin::EventBase* base = nullptr) {
+    return std::shared_ptr<Channel>(new Channel(base), Destructor());
+  }
+
+ private:
+  tavrin::EventBase* base_;
+};
+
+class ReferenceChannel : public BareChannel {
+ public:
+  using BareChannel::BareChannel;
+  using RequestChannel::sendRequestResponse;
+  void sendRequestResponse(const RpcOptions& options, MethodMetadata&&, SerializedRequest&&,
+                           std::shared_ptr<transport::THeader>, RequestClientCallbackHolder callback,
+                           FrameworkMetadata) override {
+    seen = &options;
+    headers = options.peekWriteHeaders();
+    if (callback) callback.release()->onResponse(ClientReceiveState());
+  }
+  InteractionId registerInteraction(ViewOrOwnedString name, int64_t id) override {
+    steps.push_back("begin " + name.str());
+    return createInteractionId(id);
+  }
+  void terminateInteraction(InteractionId id) override {
+    steps.push_back("end " + std::to_string(id.value()));
+    releaseInteractionId(std::move(id));
+  }
+  const RpcOptions* seen = nullptr;
+  StringMap headers;
+  std::vector<std::string> steps;
+};
+
+class ValueChannel : public BareChannel {
+ public:
+  using BareChannel::BareChannel;
+  using RequestChannel::sendRequestResponse;
+  void sendRequestResponse(RpcOptions&& options, MethodMetadata&&, SerializedRequest&&,
+                           std::shared_ptr<transport::THeader>, RequestClientCallbackHolder,
+                           FrameworkMetadata) override {
+    headers = options.getWriteHeaders();
+  }
+  StringMap headers;
+};
+
+class CountingCallback : public RequestClientCallback {
+ public:
+  explicit CountingCallback(std::vector<std::string>& outcomes) : outcomes_(outcomes) {}
+  void onResponse(ClientReceiveState&&) noexcept override { complete("response"); }
+  void onResponseError(tavrin::exception_wrapper error) noexcept override { complete(std::string(error.describe())); }
+
+ private:
+  void complete(std::string outcome) {
+    outcomes_.push_back(std::move(outcome));
+    delete this;
+  }
+  std::vector<std::string>& outcomes_;
+};
+
+struct Call {
+  MethodMetadata::Data method{"method", 0, "Service", 0, ""};
+  RpcOptions options;
+  std::vector<std::string> outcomes;
+
+  Call() { options.setWriteHeader("a", "b"); }
+  RequestClientCallbackHolder callback() { return RequestClientCallbackHolder(new CountingCallback(outcomes)); }
+  template <typename Options>
+  void send(RequestChannel& channel, Options&& by) {
+    channel.sendRequestResponse(std::forward<Options>(by), MethodMetadata(&method), SerializedRequest(), nullptr,
+                                callback(), nullptr);
+  }
+  void sendOnLoop(const std::shared_ptr<RequestChannel>& channel) {
+    RequestChannel::sendRequestOnLoop<RequestKind::SINGLE_REQUEST_SINGLE_RESPONSE>(
+        channel, options, MethodMetadata(&method), SerializedRequest(), nullptr, callback(), nullptr);
+  }
+};
+
+TEST(RequestChannelTest, EitherOverloadReachesTheOneThatIsImplemented) {
+  Call call;
+  auto byReference = BareChannel::make<ReferenceChannel>();
+  call.send(*byReference, std::move(call.options));
+  EXPECT_EQ(byReference->seen, &call.options) << "the options were copied";
+
+  auto byValue = BareChannel::make<ValueChannel>();
+  call.send(*byValue, std::as_const(call.options));
+  EXPECT_EQ(byValue->headers.size(), 1u);
+  EXPECT_EQ(call.options.peekWriteHeaders().size(), 1u) << "the caller's options changed";
+  EXPECT_THAT(call.outcomes, ElementsAre("response", "std::logic_error: Request callback detached"));
+}
+
+TEST(RequestChannelTest, AKindThatIsNotImplementedFails) {
+  auto channel = BareChannel::make<BareChannel>();
+  Call call;
+  call.send(*channel, std::as_const(call.options));
+  call.send(*channel, std::move(call.options));
+  const char* error = "std::logic_error: This channel doesn't support this kind of request";
+  EXPECT_THAT(call.outcomes, ElementsAre(error, error));
+
+  channel->sendRequestStream(RpcOptions(), MethodMetadata(&call.method), SerializedRequest(), nullptr,
+                             detail::ClientStreamBridge::create(call.callback(), BufferOptions()), nullptr);
+  EXPECT_EQ(call.outcomes.size(), 3u);
+}
+
+TEST(RequestChannelTest, SendsOnItsLoopWithACopyOfTheOptions) {
+  tavrin::EventBase base;
+  base.enableStrictLoopThread();
+  auto channel = BareChannel::make<ReferenceChannel>(&base);
+  Call call;
+  call.sendOnLoop(channel);
+  call.options = RpcOptions();
+  EXPECT_FALSE(channel->seen);
+  EXPECT_EQ(channel.use_count(), 2) << "nothing keeps the channel for the task";
+  base.runLoop();
+  EXPECT_EQ(channel->headers.size(), 1u);
+
+  base.runInLoopThread([&] {
+    call.sendOnLoop(channel);
+    EXPECT_EQ(channel->seen, &call.options) << "the options were copied";
+  });
+  base.runLoop();
+  EXPECT_THAT(call.outcomes, ElementsAre("response", "response"));
+}
+
+TEST(InteractionHandleTest, TerminatesItsInteractionOnce) {
+  auto channel = BareChannel::make<ReferenceChannel>();
+  struct Handle : InteractionHandle {
+    using InteractionHandle::InteractionHandle;
+    std::string_view getServiceName() const override { return "Service"; }
+  };
+  {
+    Handle first(channel, "A", nullptr);
+    Handle second(channel, "B", nullptr);
+    EXPECT_EQ(first.getInteractionId().value(), 1);
+    RpcOptions options;
+    second.setInteraction(options);
+    EXPECT_EQ(options.getInteractionId(), 2);
+    first = std::move(second);
+    EXPECT_THAT(channel->steps, ElementsAre("begin A", "begin B", "end 1"));
+  }
+  EXPECT_THAT(channel->steps, ElementsAre("begin A", "begin B", "end 1", "end 2"));
+
+  tavrin::EventBase base;
+  base.enableStrictLoopThread();
+  auto onLoop = BareChannel::make<ReferenceChannel>(&base);
+  Handle(onLoop, "C", nullptr).terminate();
+  EXPECT_THAT(onLoop->steps, ElementsAre("begin C"));
+  base.runLoop();
+  EXPECT_THAT(onLoop->steps, ElementsAre("begin C", "end 3"));
+}
+
+TEST(InteractionDeathTest, AChannelWithoutInteractionsEndsTheProcess) {
+  auto channel = BareChannel::make<BareChannel>();
+  EXPECT_DEATH(channel->createInteraction(std::string("A")), "This channel doesn't support interactions");
+  auto other = BareChannel::make<ReferenceChannel>();
+  EXPECT_DEATH(other->createInteraction(std::string("A")), "id_ == 0 .1 vs. 0. Interactions must always be terminated");
+}
+
+}  // namespace
+}  // namespace sorvel
