@@ -1,6 +1,7 @@
 #include "sorvel/transport/rocket/payload/PayloadCompression.h"
 
 #include <exception>
+#include <stdexcept>
 
 #include <fmt/format.h>
 
@@ -57,6 +58,15 @@ std::unique_ptr<IOBuf> BasicPayloadSerializerStrategy::compress(std::unique_ptr<
 std::unique_ptr<IOBuf> BasicPayloadSerializerStrategy::uncompress(std::unique_ptr<IOBuf> data,
                                                                   CompressionAlgorithm algorithm) const {
   return uncompressPayloadBuffer(*data, algorithm);
+}
+
+CustomCompressionPayloadSerializerStrategy::CustomCompressionPayloadSerializerStrategy(
+    std::shared_ptr<const CustomCompressor> compressor)
+    : compressor_(std::move(compressor)) {
+  if (!compressor_) {
+    tavrin::throwException<std::invalid_argument>(
+        "compressor cannot be null for CustomCompressionPayloadSerializerStrategy");
+  }
 }
 
 std::unique_ptr<IOBuf> CustomCompressionPayloadSerializerStrategy::compress(std::unique_ptr<IOBuf> data,

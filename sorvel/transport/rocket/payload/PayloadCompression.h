@@ -43,8 +43,8 @@ class CustomCompressor {
 // The default, with a compressor for CUSTOM.
 class CustomCompressionPayloadSerializerStrategy : public DefaultPayloadSerializerStrategy {
  public:
-  explicit CustomCompressionPayloadSerializerStrategy(std::shared_ptr<const CustomCompressor> compressor)
-      : compressor_(std::move(compressor)) {}
+  // std::invalid_argument for null.
+  explicit CustomCompressionPayloadSerializerStrategy(std::shared_ptr<const CustomCompressor> compressor);
   std::unique_ptr<tavrin::IOBuf> compress(std::unique_ptr<tavrin::IOBuf> data,
                                           CompressionAlgorithm algorithm) const override;
   std::unique_ptr<tavrin::IOBuf> uncompress(std::unique_ptr<tavrin::IOBuf> data,

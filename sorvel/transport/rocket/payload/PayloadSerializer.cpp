@@ -5,6 +5,7 @@
 #include <stdexcept>
 
 #include "sorvel/protocol/BinaryProtocol.h"
+#include "sorvel/transport/rocket/FdSocket.h"
 #include "sorvel/transport/rocket/payload/PayloadCompression.h"
 #include "tavrin/Exceptions.h"
 #include "tavrin/logging/Log.h"
@@ -61,17 +62,12 @@ Payload placeMetadata(const Metadata& metadata, std::unique_ptr<IOBuf> data) {
 
 template <typename Metadata>
 Payload packData(const PayloadSerializer::Strategy& strategy, Metadata& metadata, std::unique_ptr<IOBuf> data,
-                 bool binaryMetadata, SocketFds fds) {
+                 bool binaryMetadata, SocketFds fds, const tavrin::AsyncTransport* transport) {
   if (metadata.compression) {
     if (!data) data = IOBuf::create(0);
     data = strategy.compress(std::move(data), *metadata.compression);
   }
-  if (!fds.empty()) {
-    // Transports that carry files would number them.
-    auto& announced = metadata.fdMetadata.ensure();
-    announced.fdSeqNum.set(-1);
-    announced.numFds.set(static_cast<int32_t>(fds.size()));
-  }
+  if (!fds.empty()) metadata.fdMetadata = makeFdMetadata(fds, transport);
   Payload payload = binaryMetadata ? placeMetadata<BinaryProtocolWriter>(metadata, std::move(data))
                                    : placeMetadata<CompactProtocolWriter>(metadata, std::move(data));
   payload.fds = std::move(fds);
@@ -120,17 +116,18 @@ PayloadSerializer::Handle PayloadSerializer::current() {
 }
 
 Payload PayloadSerializer::pack(RequestRpcMetadata&& metadata, std::unique_ptr<IOBuf> data, bool binaryMetadata,
-                                SocketFds fds, tavrin::AsyncTransport*) const {
+                                SocketFds fds, tavrin::AsyncTransport* transport) const {
   if (metadata.checksum && metadata.checksum->algorithm != ChecksumAlgorithmId::NONE) {
     static std::atomic<bool> warned{false};
     if (!warned.exchange(true)) TAVRIN_LOG(WARNING) << "Checksum is not supported, but checksum was set";
     metadata.checksum.set(Checksum());
   }
-  return packData(*strategy_, metadata, std::move(data), binaryMetadata, std::move(fds));
+  return packData(*strategy_, metadata, std::move(data), binaryMetadata, std::move(fds), transport);
 }
 
-Payload PayloadSerializer::pack(StreamPayload&& payload, bool binaryMetadata, tavrin::AsyncTransport*) const {
-  return packData(*strategy_, payload.metadata, std::move(payload.payload), binaryMetadata, std::move(payload.fds));
+Payload PayloadSerializer::pack(StreamPayload&& payload, bool binaryMetadata, tavrin::AsyncTransport* transport) const {
+  return packData(*strategy_, payload.metadata, std::move(payload.payload), binaryMetadata, std::move(payload.fds),
+                  transport);
 }
 
 tavrin::Try<UnpackedResponse> PayloadSerializer::unpackResponse(Payload&& payload, bool binaryMetadata) const {
