@@ -80,8 +80,8 @@ READ_COMPACT(ServerPushMetadata, Union);
 // Connection setup
 WRITE(RequestSetupMetadata, Record);
 WRITE(ClientMetadata, Record);
-template void ClientMetadata::Record::read(SimpleJSONProtocolReader&);
-template uint32_t ClientMetadata::Record::write(SimpleJSONProtocolWriter&) const;
+void ClientMetadata::readSimpleJson(SimpleJSONProtocolReader& reader) { read(reader); }
+uint32_t ClientMetadata::writeSimpleJson(SimpleJSONProtocolWriter& writer) const { return write(writer); }
 WRITE(CompressionSetupRequest, Union);
 WRITE(CustomCompressionSetupRequest, Record);
 READ_COMPACT(SetupResponse, Record);

@@ -338,8 +338,8 @@ struct ClientMetadata : Record<ClientMetadata> {
   Field<std::string> hostname;
   Field<StringMap> otherMetadata;
 
-  void readSimpleJson(SimpleJSONProtocolReader& reader) { read(reader); }
-  uint32_t writeSimpleJson(SimpleJSONProtocolWriter& writer) const { return write(writer); }
+  void readSimpleJson(SimpleJSONProtocolReader& reader);
+  uint32_t writeSimpleJson(SimpleJSONProtocolWriter& writer) const;
 
   static constexpr auto fields() {
     return fieldList("ClientMetadata", field<1>("agent", &ClientMetadata::agent),

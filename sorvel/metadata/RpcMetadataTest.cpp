@@ -49,6 +49,33 @@ Decoder decoder() {
 std::vector<std::string> compactCorpus;
 std::vector<std::string> binaryCorpus;
 
+// What was moved from holds no text, map, union or box, though its fields are as present as they were.
+template <typename R>
+void checkMoves(const R& record) {
+  R source = record, target;
+  target = std::move(source);
+  EXPECT_TRUE(target == record);
+  R constructed = std::move(target);
+  EXPECT_TRUE(constructed == record);
+  for (R* left : {&source, &target}) {
+    if constexpr (requires { left->getType(); }) {
+      EXPECT_TRUE(left->isEmpty());
+    } else {
+      R::visit(*left, [&]<typename Member>(const auto& info, const Member& member) {
+        constexpr bool boxed = std::is_same_v<Member, Boxed<FdMetadata>>;
+        const auto* value = detail::MemberKind<Member>::get(member);
+        bool present = detail::MemberKind<Member>::get(record.*info.member) != nullptr;
+        EXPECT_EQ(value != nullptr, present && !boxed) << info.name;
+        if constexpr (requires { value->empty(); }) {
+          EXPECT_TRUE(!value || value->empty()) << info.name;
+        } else if constexpr (requires { value->getType(); }) {
+          EXPECT_TRUE(!value || value->isEmpty()) << info.name;
+        }
+      });
+    }
+  }
+}
+
 template <typename R>
 void check(const R& record, std::string_view compact, uint32_t compactSize, std::string_view binary,
            uint32_t binarySize) {
@@ -60,6 +87,7 @@ void check(const R& record, std::string_view compact, uint32_t compactSize, std:
   EXPECT_EQ(binarySize, bytes(binary).size());
   EXPECT_GE(compactSize, bytes(compact).size());
 
+  checkMoves(record);
   EXPECT_TRUE((read<CompactProtocolReader, R>(bytes(compact)) == record));
   EXPECT_TRUE((read<BinaryProtocolReader, R>(bytes(binary)) == record));
   expectCutsThrow(decoder<CompactProtocolReader, BinaryProtocolWriter, R>(), bytes(compact));
