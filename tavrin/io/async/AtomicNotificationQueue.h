@@ -82,7 +82,6 @@ class AtomicNotificationQueue {
     const Task* newest = pushed_.load(std::memory_order_relaxed);
     return taken_ || (newest && newest != armedMarker());
   }
-  bool isArmed() const { return armed_; }
   // How many callers of push() were told to wake the consumer, as far as it has seen their tasks.
   uint64_t wakeUps() const { return wakeUps_; }
   // 0: none.

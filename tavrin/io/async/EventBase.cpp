@@ -63,13 +63,20 @@ class FunctionOnDestructionCallback : public EventBase::OnDestructionCallback {
   Function<void()> function_;
 };
 
+std::unique_ptr<EventBaseBackendBase> makeBackend(EventBase::Settings& settings) {
+  if (!settings.makeBackend) return std::make_unique<EventBaseBackend>();
+  auto backend = settings.makeBackend();
+  if (!backend) throw std::runtime_error("EventBase: the settings made no backend");
+  return backend;
+}
+
 }  // namespace
 
 EventBase::Core::Core(EventBase& owner, Settings settings)
     : base(owner),
       wheelTickInterval(settings.wheelTickInterval),
       loopTimeSlice(settings.loopTimeSlice),
-      backend(settings.makeBackend ? settings.makeBackend() : std::make_unique<EventBaseBackend>()),
+      backend(makeBackend(settings)),
       times(&owner, !settings.noTimeMeasurement),
       queue(owner, [this](AtomicNotificationQueue::Task& task) { return runQueued(task); }) {}
 
@@ -338,7 +345,7 @@ void EventBase::setName(const std::string& name) {
 
 const std::string& EventBase::name() const { return core_->name; }
 
-event_base* EventBase::libeventBase() const { return core_->backend ? core_->backend->libeventBase() : nullptr; }
+event_base* EventBase::libeventBase() const { return core_->backend->libeventBase(); }
 
 const char* EventBase::libeventVersion() { return event_get_version(); }
 

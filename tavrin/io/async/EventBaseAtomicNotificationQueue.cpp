@@ -29,7 +29,7 @@ EventBaseAtomicNotificationQueue::EventBaseAtomicNotificationQueue(EventBase& ba
 
 void EventBaseAtomicNotificationQueue::start() {
   initHandler(&base_, NetworkSocket(wakeUp_.fd()));
-  setHoldsLoop(false);
+  if (registerHandler(READ | PERSIST)) runSoon();
 }
 
 EventBaseAtomicNotificationQueue::~EventBaseAtomicNotificationQueue() {
@@ -47,11 +47,10 @@ void EventBaseAtomicNotificationQueue::push(Function<void()> function) {
   if (queue_.push(std::move(function), RequestContext::saveCurrent())) wakeLoop();
 }
 
-void EventBaseAtomicNotificationQueue::setHoldsLoop(bool holds) {
-  constexpr uint16_t kInterest = READ | PERSIST;
-  const bool registered = holds ? registerHandler(kInterest) : registerInternalHandler(kInterest);
-  // Registering anew took back what runSoon() did.
-  if (registered && !queue_.isArmed() && !isQueued()) runSoon();
+// libevent counts an event twice while it is registered and active.
+bool EventBaseAtomicNotificationQueue::isAlone(int eventCount) const {
+  const int flags = event_.raw()->ev_evcallback.evcb_flags;
+  return eventCount == ((flags & EVLIST_INSERTED) != 0) + ((flags & EVLIST_ACTIVE) != 0);
 }
 
 void EventBaseAtomicNotificationQueue::runBatchAndRequeue() {

@@ -26,8 +26,8 @@ class EventBaseAtomicNotificationQueue : private EventBase::LoopCallback, privat
   size_t size() const { return queue_.size(); }
 
   // Loop thread.
-  // Whether the loop goes on for the queue's sake when it has nothing else to wait for.
-  void setHoldsLoop(bool holds);
+  // True when libevent has no events but the queue's own, of this number.
+  bool isAlone(int eventCount) const;
   bool hasTasks() const { return queue_.hasTasks(); }
   void runBatchAndRequeue();
   // Until the queue is empty. True when there was something.

@@ -67,7 +67,9 @@ struct EventBase::Core {
   void endDriving();
   bool drive(int flags, LoopModes modes);
   LoopResult runLoopBody(int flags, LoopModes modes);
-  void applyKeepAlive();
+  int runEvents(bool mayWait, LoopModes modes);
+  bool mayRunOutOfEvents(LoopModes modes) const;
+  static LoopResult outcomeOf(int backendResult);
   void dropOwnKeepAlive() { keepAlives.fetch_sub(1, std::memory_order_acq_rel); }
 
   bool runPendingLoopCallbacks();
@@ -99,7 +101,6 @@ struct EventBase::Core {
 
   // The loop thread's.
   bool insideLoop = false;  // also while suspended
-  bool keepAliveApplied = false;
   CallbackList loopCallbacks;
   CallbackList beforeLoopCallbacks;
   CallbackList afterLoopCallbacks;

@@ -17,25 +17,12 @@ bool EventBase::runLoop() { return core_->drive(0, {}); }
 
 bool EventBase::runLoopOnce(int flags) { return core_->drive(flags | EVLOOP_ONCE, {}); }
 
-bool EventBase::runLoopIgnoringKeepAlive() {
-  if (core_->keepAliveApplied) {
-    core_->keepAliveApplied = false;
-    core_->queue.setHoldsLoop(false);
-  }
-  return core_->drive(0, {.skipKeepAlive = true});
-}
+bool EventBase::runLoopIgnoringKeepAlive() { return core_->drive(0, {.skipKeepAlive = true}); }
 
 void EventBase::loopForever() {
   keepAliveAcquire();
-  bool ended = false;
-  {
-    auto release = makeGuard([this] {
-      core_->dropOwnKeepAlive();
-      core_->applyKeepAlive();
-    });
-    ended = core_->drive(0, {});
-  }
-  if (!ended) throwSystemErrorFromErrno("error in EventBase::loopForever()");
+  auto release = makeGuard([this] { core_->dropOwnKeepAlive(); });
+  if (!core_->drive(0, {})) throwSystemErrorFromErrno("error in EventBase::loopForever()");
 }
 
 int EventBase::runLoopUntilSuspended() {
@@ -100,14 +87,11 @@ EventBase::Core::LoopResult EventBase::Core::runLoopBody(int flags, LoopModes mo
   bool another = true;
   while (another && !stopRequested.load(std::memory_order_acquire)) {
     if (!std::exchange(resumed, false)) {
-      if (!modes.skipKeepAlive) applyKeepAlive();
       times.beginPass();
       runEachPass(beforeLoopCallbacks);
     }
 
-    const bool mayWait = !(flags & EVLOOP_NONBLOCK) && loopCallbacks.empty();
-    result = backend->runBackendLoop(mayWait ? EVLOOP_ONCE : EVLOOP_ONCE | EVLOOP_NONBLOCK);
-    another = result == kEventsRan || result == kBackendPending;
+    result = runEvents(!(flags & EVLOOP_NONBLOCK) && loopCallbacks.empty(), modes);
     if (result == kBackendPending) {
       result = kEventsRan;
       if (modes.allowSuspend && loopCallbacks.empty()) {
@@ -116,24 +100,35 @@ EventBase::Core::LoopResult EventBase::Core::runLoopBody(int flags, LoopModes mo
         return kPending;
       }
     }
-    // Without events of its own libevent doesn't look at the queue's.
-    if (!another && queue.hasTasks()) queue.runBatchAndRequeue();
-
-    another |= runPendingLoopCallbacks();
+    const bool ran = runPendingLoopCallbacks();
+    another = ran || result == kEventsRan;
     runEachPass(afterLoopCallbacks);
     times.endPass(queue.size());
     if (flags & EVLOOP_ONCE) break;
   }
 
-  if (result < 0) {
-    TAVRIN_LOG(ERROR) << "EventBase: -- error in event loop, res = " << result;
+  return outcomeOf(result);
+}
+
+int EventBase::Core::runEvents(bool mayWait, LoopModes modes) {
+  const bool last = mayRunOutOfEvents(modes);
+  const int result = backend->runBackendLoop(mayWait && !last ? EVLOOP_ONCE : EVLOOP_ONCE | EVLOOP_NONBLOCK);
+  if (result == kBackendPending) return result;
+  // A backend without events may not have looked at the queue's.
+  if (result != kEventsRan && queue.hasTasks()) queue.runBatchAndRequeue();
+  return last && result == kEventsRan ? kNoEvents : result;
+}
+
+EventBase::Core::LoopResult EventBase::Core::outcomeOf(int backendResult) {
+  if (backendResult < 0) {
+    TAVRIN_LOG(ERROR) << "EventBase: -- error in event loop, res = " << backendResult;
     return kFailed;
   }
-  if (result > kNoEvents) {
-    TAVRIN_LOG(ERROR) << "EventBase: unknown event loop result = " << result;
+  if (backendResult > kNoEvents) {
+    TAVRIN_LOG(ERROR) << "EventBase: unknown event loop result = " << backendResult;
     return kFailed;
   }
-  if (result == kNoEvents) TAVRIN_VLOG(5) << "EventBase: ran out of events (exiting loop)!";
+  if (backendResult == kNoEvents) TAVRIN_VLOG(5) << "EventBase: ran out of events (exiting loop)!";
   TAVRIN_VLOG(5) << "EventBase(): Done with loop.";
   return kEnded;
 }
@@ -159,12 +154,11 @@ void EventBase::keepAliveRelease() noexcept {
 
 int64_t EventBase::keepAliveCount() const { return core_->keepAlives.load(std::memory_order_acquire); }
 
-// While somebody holds the base, the queue alone keeps the loop waiting.
-void EventBase::Core::applyKeepAlive() {
-  const bool held = keepAlives.load(std::memory_order_acquire) > 0;
-  if (held == keepAliveApplied) return;
-  keepAliveApplied = held;
-  queue.setHoldsLoop(held);
+// The queue's own event keeps the loop waiting only while somebody holds the base.
+bool EventBase::Core::mayRunOutOfEvents(LoopModes modes) const {
+  if (!modes.skipKeepAlive && keepAlives.load(std::memory_order_acquire) > 0) return false;
+  event_base* events = backend->libeventBase();
+  return events && queue.isAlone(event_base_get_num_events(events, EVENT_BASE_COUNT_ADDED));
 }
 
 // Callbacks and functions

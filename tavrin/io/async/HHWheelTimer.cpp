@@ -182,7 +182,7 @@ void HHWheelTimer::stopWhenIdle() {
 
 void HHWheelTimer::armFor(uint64_t tick, TimePoint now) {
   armedTick_ = tick;
-  const auto wait = startTime_ + tick * nanoseconds(interval_) - now;
+  const nanoseconds wait = startTime_ + static_cast<int64_t>(tick) * nanoseconds(interval_) - now;
   AsyncTimeout::scheduleTimeout(std::max(std::chrono::ceil<Duration>(wait), Duration::zero()), nullptr);
 }
 
@@ -198,8 +198,9 @@ void HHWheelTimer::timeoutExpired() noexcept {
   }
   running_ = false;
   if (count_ == 0) return;
+  // At the start of a span, its bucket must come down first.
   const unsigned bucket = bucketOf(nextTick_, 0);
-  armFor(nextTick_ - bucket + wheels_->nextBusy(bucket), steadyNow());
+  armFor(bucket == 0 ? nextTick_ : nextTick_ - bucket + wheels_->nextBusy(bucket), steadyNow());
 }
 
 void HHWheelTimer::collectDue(uint64_t now) {
