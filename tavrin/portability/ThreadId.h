@@ -7,7 +7,7 @@
 namespace tavrin {
 
 namespace detail {
-// 0 until asked for. A fork's child resets it, since only the forking thread lives on there.
+// 0 until asked for. The child of AtFork::runFork() resets it; only the forking thread lives on there.
 inline constinit thread_local uint64_t cachedThreadId = 0;
 }  // namespace detail
 

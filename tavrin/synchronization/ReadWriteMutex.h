@@ -91,7 +91,8 @@ class BasicReadWriteMutex {
     kTaken = kBegunExclusive | kExclusive,
   };
 
-  struct alignas(64) Slot {
+  // Two to a cache line: a processor's own place and the one it takes when that is in use.
+  struct alignas(32) Slot {
     std::atomic<uintptr_t> mark{0};  // the lock's address
   };
   static constexpr size_t kSlots = 16;
