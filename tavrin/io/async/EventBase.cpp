@@ -118,7 +118,7 @@ bool EventBase::Core::runLeftovers() {
   base.clearCobTimeouts();
   runUntilReleased();
   ran |= runPendingLoopCallbacks();
-  ran |= queue.runAll();
+  while (queue.runBatch()) ran = true;
   return ran;
 }
 

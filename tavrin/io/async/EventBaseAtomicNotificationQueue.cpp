@@ -28,15 +28,18 @@ EventBaseAtomicNotificationQueue::EventBaseAtomicNotificationQueue(EventBase& ba
     : base_(base), run_(std::move(run)), wakeUp_(makeEventDescriptor()), processId_(cachedProcessId()) {}
 
 void EventBaseAtomicNotificationQueue::start() {
+  // Edge-triggered, the descriptor needs no reading.
+  event_base* events = base_.libeventBase();
+  edgeTriggered_ = events && (event_base_get_features(events) & EV_FEATURE_ET);
   initHandler(&base_, NetworkSocket(wakeUp_.fd()));
-  if (registerHandler(READ | PERSIST)) runSoon();
+  registerHandler(READ | PERSIST | (edgeTriggered_ ? EV_ET : 0));
 }
 
 EventBaseAtomicNotificationQueue::~EventBaseAtomicNotificationQueue() {
   queue_.discardAll();
   unregisterHandler();
   if (processId_ != cachedProcessId()) return;
-  while (seenWakeUps_ < ownWakeUps_ + queue_.wakeUps()) {
+  while (seenWakeUps_ < queue_.wakeUps()) {
     pollfd descriptor{wakeUp_.fd(), POLLIN, 0};
     poll(&descriptor, 1, -1);
     readWakeUps();
@@ -47,37 +50,9 @@ void EventBaseAtomicNotificationQueue::push(Function<void()> function) {
   if (queue_.push(std::move(function), RequestContext::saveCurrent())) wakeLoop();
 }
 
-// libevent counts an event twice while it is registered and active.
-bool EventBaseAtomicNotificationQueue::isAlone(int eventCount) const {
-  const int flags = event_.raw()->ev_evcallback.evcb_flags;
-  return eventCount == ((flags & EVLIST_INSERTED) != 0) + ((flags & EVLIST_ACTIVE) != 0);
-}
-
-void EventBaseAtomicNotificationQueue::runBatchAndRequeue() {
-  queue_.runBatch(run_);
-  base_.queueLoopCallback(this, false, nullptr);
-}
-
-bool EventBaseAtomicNotificationQueue::runAll() {
-  bool ran = false;
-  while (queue_.runBatch(run_)) ran = true;
-  return ran;
-}
-
-// At the end of a pass: the loop may sleep, or it comes back here in the next pass.
-void EventBaseAtomicNotificationQueue::invoke() {
-  if (!queue_.armIfEmpty()) runSoon();
-}
-
-void EventBaseAtomicNotificationQueue::handlerReady(uint16_t events) noexcept {
-  if (events & READ) readWakeUps();
-  runBatchAndRequeue();
-}
-
-void EventBaseAtomicNotificationQueue::runSoon() {
-  if (event_.activate(EV_TIMEOUT)) return;
-  ++ownWakeUps_;
-  wakeLoop();
+void EventBaseAtomicNotificationQueue::handlerReady(uint16_t) noexcept {
+  if (!edgeTriggered_) readWakeUps();
+  due_ = true;
 }
 
 void EventBaseAtomicNotificationQueue::wakeLoop() {

@@ -7,9 +7,9 @@
 
 namespace tavrin {
 
-// Brings functions from any thread to an event base's loop. While the loop works it looks here once a pass; a producer
-// makes a system call only when it finds the loop about to sleep.
-class EventBaseAtomicNotificationQueue : private EventBase::LoopCallback, private EventHandler {
+// Brings functions from any thread to an event base's loop. While there are some, the loop looks here once a pass; a
+// producer makes a system call only when it finds the queue armed, that is, empty since the loop last looked.
+class EventBaseAtomicNotificationQueue : private EventHandler {
  public:
   using Task = AtomicNotificationQueue::Task;
 
@@ -26,19 +26,24 @@ class EventBaseAtomicNotificationQueue : private EventBase::LoopCallback, privat
   size_t size() const { return queue_.size(); }
 
   // Loop thread.
-  // True when libevent has no events but the queue's own, of this number.
-  bool isAlone(int eventCount) const;
+  // Before the loop looks for events: true when it may sleep.
+  bool armIfEmpty() {
+    if (due_) due_ = !queue_.armIfEmpty();
+    return !due_;
+  }
+  // There may be tasks, or a producer told so.
+  bool isDue() const { return due_; }
   bool hasTasks() const { return queue_.hasTasks(); }
-  void runBatchAndRequeue();
-  // Until the queue is empty. True when there was something.
-  bool runAll();
+  // False when there was nothing.
+  bool runBatch() {
+    due_ = true;
+    return queue_.runBatch(run_);
+  }
   void setBatchLimit(uint32_t limit) { queue_.setBatchLimit(limit); }
 
  private:
-  void invoke() override;
   void handlerReady(uint16_t events) noexcept override;
   void requireSameProcess() const noexcept;
-  void runSoon();
   void wakeLoop();
   void readWakeUps();
 
@@ -47,7 +52,8 @@ class EventBaseAtomicNotificationQueue : private EventBase::LoopCallback, privat
   AtomicNotificationQueue queue_;
   File wakeUp_;  // an eventfd
   const pid_t processId_;
-  uint64_t ownWakeUps_ = 0;
+  bool due_ = true;
+  bool edgeTriggered_ = false;
   uint64_t seenWakeUps_ = 0;
 };
 

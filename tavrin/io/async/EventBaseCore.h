@@ -67,7 +67,8 @@ struct EventBase::Core {
   void endDriving();
   bool drive(int flags, LoopModes modes);
   LoopResult runLoopBody(int flags, LoopModes modes);
-  int runEvents(bool mayWait, LoopModes modes);
+  int runEvents(int flags, LoopModes modes);
+  bool timeToPoll();
   bool mayRunOutOfEvents(LoopModes modes) const;
   static LoopResult outcomeOf(int backendResult);
   void dropOwnKeepAlive() { keepAlives.fetch_sub(1, std::memory_order_acq_rel); }
@@ -105,6 +106,7 @@ struct EventBase::Core {
   CallbackList beforeLoopCallbacks;
   CallbackList afterLoopCallbacks;
   CallbackList* currentPass = nullptr;  // the loop callbacks being run
+  TimePoint lastPoll;
   TimePoint queueDeadline;
   uint64_t queueDeadlinePass = 0;
   HHWheelTimer::UniquePtr wheel;

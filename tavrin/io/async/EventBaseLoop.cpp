@@ -91,7 +91,7 @@ EventBase::Core::LoopResult EventBase::Core::runLoopBody(int flags, LoopModes mo
       runEachPass(beforeLoopCallbacks);
     }
 
-    result = runEvents(!(flags & EVLOOP_NONBLOCK) && loopCallbacks.empty(), modes);
+    result = runEvents(flags, modes);
     if (result == kBackendPending) {
       result = kEventsRan;
       if (modes.allowSuspend && loopCallbacks.empty()) {
@@ -110,13 +110,31 @@ EventBase::Core::LoopResult EventBase::Core::runLoopBody(int flags, LoopModes mo
   return outcomeOf(result);
 }
 
-int EventBase::Core::runEvents(bool mayWait, LoopModes modes) {
-  const bool last = mayRunOutOfEvents(modes);
-  const int result = backend->runBackendLoop(mayWait && !last ? EVLOOP_ONCE : EVLOOP_ONCE | EVLOOP_NONBLOCK);
-  if (result == kBackendPending) return result;
+int EventBase::Core::runEvents(int flags, LoopModes modes) {
+  const bool queueEmpty = queue.armIfEmpty();
+  const bool last = queueEmpty && mayRunOutOfEvents(modes);
+  const bool mayWait = queueEmpty && !last && loopCallbacks.empty() && !(flags & EVLOOP_NONBLOCK);
+
+  int result = kEventsRan;
+  if (queueEmpty || (flags & EVLOOP_ONCE) || timeToPoll()) {
+    result = backend->runBackendLoop(mayWait ? EVLOOP_ONCE : EVLOOP_ONCE | EVLOOP_NONBLOCK);
+    if (result == kBackendPending) return result;
+  }
   // A backend without events may not have looked at the queue's.
-  if (result != kEventsRan && queue.hasTasks()) queue.runBatchAndRequeue();
-  return last && result == kEventsRan ? kNoEvents : result;
+  if (queue.isDue() || (result != kEventsRan && queue.hasTasks())) {
+    times.bumpHandlingTime();
+    queue.runBatch();
+    if (result == kNoEvents) result = kEventsRan;
+  }
+  return last && result == kEventsRan && !queue.isDue() ? kNoEvents : result;
+}
+
+// While functions keep coming, their batches are short against the system calls of looking for events.
+bool EventBase::Core::timeToPoll() {
+  const TimePoint now = steadyNow();
+  if (now - lastPoll < std::chrono::microseconds(50)) return false;
+  lastPoll = now;
+  return true;
 }
 
 EventBase::Core::LoopResult EventBase::Core::outcomeOf(int backendResult) {
@@ -158,7 +176,7 @@ int64_t EventBase::keepAliveCount() const { return core_->keepAlives.load(std::m
 bool EventBase::Core::mayRunOutOfEvents(LoopModes modes) const {
   if (!modes.skipKeepAlive && keepAlives.load(std::memory_order_acquire) > 0) return false;
   event_base* events = backend->libeventBase();
-  return events && queue.isAlone(event_base_get_num_events(events, EVENT_BASE_COUNT_ADDED));
+  return events && event_base_get_num_events(events, EVENT_BASE_COUNT_ADDED) <= 1;
 }
 
 // Callbacks and functions

@@ -476,9 +476,12 @@ TEST(EventBase, ObserversSeeWhatRuns) {
   } observer;
   EventBase base;
   base.addCallbackObserver(observer);
+  File ready(eventfd(1, EFD_CLOEXEC | EFD_NONBLOCK));
+  Watcher watcher(&base, ready.fd());
+  watcher.registerHandler(EventHandler::READ);
   base.runInLoopThread([&] { base.queueLoopFunction([] {}); });
   base.runLoopOnce();
-  EXPECT_EQ(observer.trace, "<0<22>0><11><11>");
+  EXPECT_EQ(observer.trace, "<00><22><11>");
 }
 
 TEST(EventBaseLoopTimes, AveragesForgetWithTime) {
