@@ -1,0 +1,256 @@
+#include "sorvel/async/RocketClientChannel.h"
+
+#include <algorithm>
+#include <mutex>
+#include <utility>
+
+#include <fmt/format.h>
+
+#include "sorvel/PluggableFunctions.h"
+#include "sorvel/RuntimeFlags.h"
+#include "sorvel/async/RocketClientCallbacks.h"
+#include "sorvel/transport/rocket/RequestMetadata.h"
+#include "tavrin/fibers/FiberManager.h"
+#include "tavrin/io/async/EventBase.h"
+#include "tavrin/io/async/EventBaseLocal.h"
+#include "tavrin/logging/Log.h"
+
+namespace sorvel {
+
+using std::chrono::milliseconds;
+using tavrin::EventBase;
+using tavrin::exception_wrapper;
+using transport::TTransportException;
+
+namespace {
+
+constexpr int32_t kMinVersion = 8;
+constexpr int64_t kMaxVersion = 10;
+constexpr size_t kInFlightLimit = UINT32_MAX;
+
+RequestSetupMetadata completeSetup(RequestSetupMetadata setup) {
+  setup.minVersion.set(kMinVersion);
+  setup.maxVersion.set(static_cast<int32_t>(std::min(flags::rocket_client_max_version(), kMaxVersion)));
+  ClientMetadata& client = setup.clientMetadata.ensure();
+  const ClientHostMetadata& host = ClientChannel::getHostMetadata();
+  if (host.hostname) client.hostname.set(*host.hostname);
+  // What the caller says wins.
+  if (host.otherMetadata) client.otherMetadata.ensure().insert(host.otherMetadata->begin(), host.otherMetadata->end());
+  if (!client.agent) client.agent.set("RocketClientChannel.cpp");
+  return setup;
+}
+
+// An event base as other threads may use it, who don't know whether it still lives.
+class EventBaseLink {
+ public:
+  explicit EventBaseLink(EventBase& base) : base_(&base) {}
+
+  // Loop thread.
+  static std::shared_ptr<EventBaseLink> to(EventBase& base) {
+    // Never destroyed: event bases may outlive the process's other statics.
+    static auto* key = new tavrin::EventBaseLocalBase;
+    using Shared = std::shared_ptr<EventBaseLink>;
+    if (void* found = key->lookup(base)) return *static_cast<Shared*>(found);
+    auto* created = new Shared(std::make_shared<EventBaseLink>(base));
+    key->store(base, created, [](void* value) {
+      std::unique_ptr<Shared> link(static_cast<Shared*>(value));
+      std::lock_guard lock((*link)->mutex_);
+      (*link)->base_ = nullptr;
+    });
+    return *created;
+  }
+
+  // On the base's thread; at once when this is it, or when the base is gone.
+  void run(tavrin::Function<void()> function) {
+    {
+      std::lock_guard lock(mutex_);
+      if (base_ && !base_->inRunningEventBaseThread()) return base_->runInLoopThread(std::move(function));
+    }
+    function();
+  }
+
+ private:
+  std::mutex mutex_;  // guards base_, and keeps the base from going while it is used
+  EventBase* base_;
+};
+
+bool mayBlock(const RpcOptions& options, const RequestClientCallbackHolder& callback) {
+  return tavrin::fibers::onFiber() && (options.getSyncOnFiber() || callback->isSync());
+}
+
+}  // namespace
+
+RocketClientChannel::Ptr RocketClientChannel::newChannel(tavrin::AsyncTransport::UniquePtr transport,
+                                                         RequestSetupMetadata setup) {
+  EventBase& base = *transport->getEventBase();
+  return Ptr(new RocketClientChannel(base, std::move(transport), completeSetup(std::move(setup))));
+}
+
+std::shared_ptr<RocketClientChannel> RocketClientChannel::share(Ptr channel) {
+  auto link = EventBaseLink::to(*channel->getEventBase());
+  return {channel.release(), [link = std::move(link)](RocketClientChannel* released) {
+            link->run([owned = Ptr(released)]() mutable { owned.reset(); });
+          }};
+}
+
+RocketClientChannel::RocketClientChannel(EventBase& base, tavrin::AsyncTransport::UniquePtr transport,
+                                         const RequestSetupMetadata& setup)
+    : RocketClient(base, std::move(transport), setup, setup.keepAliveTimeoutMs.valueOr(0), nullptr), eventBase_(&base) {
+  pluggable::hookForClientTransport(*getTransport());
+}
+
+RocketClientChannel::~RocketClientChannel() {
+  unsetOnDetachable();
+  closeNow();
+}
+
+// ---- Sending
+
+exception_wrapper RocketClientChannel::refusal() const {
+  if (connectionState() != ConnectionState::CONNECTED) {
+    return exception_wrapper(
+        TTransportException(TTransportException::NOT_OPEN,
+                            fmt::format("Connection not open: {}", std::string_view(closeReason().describe()))));
+  }
+  if (operationsInFlight() < kInFlightLimit) return {};
+  TTransportException tooMany(TTransportException::NETWORK_ERROR, "Too many active requests on connection");
+  tooMany.setOptions(1);
+  return exception_wrapper(std::move(tooMany));
+}
+
+milliseconds RocketClientChannel::timeoutOf(const RpcOptions& options) const {
+  return options.getTimeout().count() > 0 ? options.getTimeout() : timeout_;
+}
+
+tavrin::Try<rocket::Payload> RocketClientChannel::pack(RequestKind kind, const RpcOptions& options,
+                                                       std::string_view methodName, SerializedRequest&& request,
+                                                       transport::THeader& header, FrameworkMetadata metadata) {
+  using Result = tavrin::Try<rocket::Payload>;
+  if (auto refused = refusal()) return Result(std::move(refused));
+  try {
+    prepareHeader(header);
+    rocket::RequestInteraction interaction;
+    auto created = interactionsToCreate_.find(options.getInteractionId());
+    if (created != interactionsToCreate_.end()) {
+      InteractionCreate creation;
+      creation.interactionId = created->first;
+      creation.interactionName = ViewOrOwnedString::borrow(created->second);
+      interaction = std::move(creation);
+    } else if (options.getInteractionId() != 0) {
+      interaction = options.getInteractionId();
+    }
+    auto packed = payloadSerializer()->pack(
+        rocket::makeRequestRpcMetadata(options, kind, ViewOrOwnedString::borrow(methodName), timeoutOf(options),
+                                       std::move(interaction), serverSupportsZstd(), request.buffer->totalChainLength(),
+                                       header, std::move(metadata), hasCustomCompressor()),
+        std::move(request.buffer), encodesMetadataUsingBinary(), options.copyFdsToSend(), getTransport());
+    if (created != interactionsToCreate_.end()) interactionsToCreate_.erase(created);
+    return Result(std::move(packed));
+  } catch (const std::exception& problem) {
+    return Result(
+        exception_wrapper(TTransportException(fmt::format("Failed to pack request payload: {}", problem.what()))));
+  }
+}
+
+void RocketClientChannel::sendRequestResponse(const RpcOptions& options, MethodMetadata&& method,
+                                              SerializedRequest&& request, std::shared_ptr<transport::THeader> header,
+                                              RequestClientCallbackHolder callback, FrameworkMetadata metadata) {
+  DestroyGuard guard(this);
+  const size_t serializedSize = request.buffer->totalChainLength();
+  auto payload = pack(RequestKind::SINGLE_REQUEST_SINGLE_RESPONSE, options, method.data().methodName,
+                      std::move(request), *header, std::move(metadata));
+  if (payload.hasException()) return callback.release()->onResponseError(std::move(payload.exception()));
+
+  const bool blocks = mayBlock(options, callback);
+  auto answer = std::make_unique<SingleRequestSingleResponseCallback>(
+      *this, std::move(callback), header->getProtocolId(), serializedSize, *payload);
+  if (blocks) {
+    auto response = RocketClient::sendRequestResponseSync(std::move(*payload), timeoutOf(options), answer.get());
+    return answer->onResponsePayload(getTransport(), std::move(response));
+  }
+  RocketClient::sendRequestResponse(std::move(*payload), timeoutOf(options), std::move(answer));
+}
+
+void RocketClientChannel::sendRequestNoResponse(const RpcOptions& options, MethodMetadata&& method,
+                                                SerializedRequest&& request, std::shared_ptr<transport::THeader> header,
+                                                RequestClientCallbackHolder callback, FrameworkMetadata metadata) {
+  DestroyGuard guard(this);
+  auto payload = pack(RequestKind::SINGLE_REQUEST_NO_RESPONSE, options, method.data().methodName, std::move(request),
+                      *header, std::move(metadata));
+  if (payload.hasException()) return callback.release()->onResponseError(std::move(payload.exception()));
+
+  const bool blocks = mayBlock(options, callback);
+  auto written = std::make_unique<SingleRequestNoResponseCallback>(std::move(callback));
+  if (blocks) return written->onWrite(RocketClient::sendRequestFnfSync(std::move(*payload)));
+  RocketClient::sendRequestFnf(std::move(*payload), std::move(written));
+}
+
+void RocketClientChannel::sendRequestStream(const RpcOptions& options, MethodMetadata&& method,
+                                            SerializedRequest&& request, std::shared_ptr<transport::THeader> header,
+                                            StreamClientCallback* callback, FrameworkMetadata metadata) {
+  DestroyGuard guard(this);
+  auto payload = pack(RequestKind::SINGLE_REQUEST_STREAMING_RESPONSE, options, method.data().methodName,
+                      std::move(request), *header, std::move(metadata));
+  if (payload.hasException()) return callback->onFirstResponseError(std::move(payload.exception()));
+
+  auto* processor = new FirstRequestProcessorStream(*this, getEventBase(), callback, header->getProtocolId(),
+                                                    std::move(method).methodName());
+  RocketClient::sendRequestStream(std::move(*payload), timeoutOf(options), options.getChunkTimeout(),
+                                  options.getChunkBufferSize(), processor);
+}
+
+void RocketClientChannel::sendRequestSink(const RpcOptions& options, MethodMetadata&& method,
+                                          SerializedRequest&& request, std::shared_ptr<transport::THeader> header,
+                                          SinkClientCallback* callback, FrameworkMetadata metadata) {
+  DestroyGuard guard(this);
+  auto payload =
+      pack(RequestKind::SINK, options, method.data().methodName, std::move(request), *header, std::move(metadata));
+  if (payload.hasException()) return callback->onFirstResponseError(std::move(payload.exception()));
+
+  auto* processor = new FirstRequestProcessorSink(*this, getEventBase(), callback, header->getProtocolId(),
+                                                  std::move(method).methodName());
+  RocketClient::sendRequestSink(std::move(*payload), timeoutOf(options), processor, header->compressionConfigRef());
+}
+
+// ---- Interactions
+
+InteractionId RocketClientChannel::registerInteraction(ViewOrOwnedString name, int64_t id) {
+  TAVRIN_CHECK(!name.view().empty());
+  TAVRIN_CHECK(id > 0) << id;
+  interactionsToCreate_.try_emplace(id, name.view());
+  addInteraction();
+  return createInteractionId(id);
+}
+
+void RocketClientChannel::terminateInteraction(InteractionId id) {
+  // The server only knows those that a request has named.
+  if (interactionsToCreate_.erase(id.value())) {
+    forgetInteraction();
+  } else {
+    RocketClient::terminateInteraction(id.value());
+  }
+  releaseInteractionId(std::move(id));
+}
+
+// ---- The connection
+
+void RocketClientChannel::setCloseCallback(CloseCallback* callback) {
+  setTeardownNotice(callback ? [callback] { callback->channelClosed(); } : tavrin::Function<void()>());
+}
+
+ClientChannel::SaturationStatus RocketClientChannel::getSaturationStatus() {
+  return {.weight = 1, .inFlight = static_cast<uint32_t>(operationsInFlight()), .limit = kInFlightLimit};
+}
+
+bool RocketClientChannel::isDetachable() { return !getEventBase() || !getTransport() || isConnectionDetachable(); }
+
+void RocketClientChannel::setTimeout(uint32_t milliseconds) {
+  if (getTransport()) getTransport()->setSendTimeout(milliseconds);
+  timeout_ = std::chrono::milliseconds(milliseconds);
+}
+
+void RocketClientChannel::closeNow() {
+  RocketClient::closeNow(TTransportException(TTransportException::INTERRUPTED, "Client shutdown."));
+}
+
+}  // namespace sorvel

@@ -1,0 +1,93 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <unordered_map>
+
+#include "sorvel/async/ClientChannel.h"
+#include "sorvel/transport/rocket/client/RocketClient.h"
+#include "tavrin/Try.h"
+#include "tavrin/io/async/AsyncTransport.h"
+
+namespace sorvel {
+
+// The channel behind a generated client: one rocket connection over one transport. Loop thread only.
+// Calls that are under way, and streams that have no first response yet, keep a released channel alive until they end.
+// closeNow() ends them at once; a closed channel never opens again.
+class RocketClientChannel final : public ClientChannel, private rocket::RocketClient {
+ public:
+  using Ptr = std::unique_ptr<RocketClientChannel, Destructor>;
+
+  // The transport is connected or connecting, and stays on its event base.
+  static Ptr newChannel(tavrin::AsyncTransport::UniquePtr transport, RequestSetupMetadata setup = {});
+  // For owners on any thread: once the last one lets go, the channel is destroyed on its event base's thread. It must
+  // stay on that base, which may be gone by then.
+  static std::shared_ptr<RocketClientChannel> share(Ptr channel);
+
+  using RequestChannel::sendRequestNoResponse;
+  using RequestChannel::sendRequestResponse;
+  using RequestChannel::sendRequestSink;
+  using RequestChannel::sendRequestStream;
+  void sendRequestResponse(const RpcOptions& options, MethodMetadata&& method, SerializedRequest&& request,
+                           std::shared_ptr<transport::THeader> header, RequestClientCallbackHolder callback,
+                           FrameworkMetadata metadata) override;
+  void sendRequestNoResponse(const RpcOptions& options, MethodMetadata&& method, SerializedRequest&& request,
+                             std::shared_ptr<transport::THeader> header, RequestClientCallbackHolder callback,
+                             FrameworkMetadata metadata) override;
+  void sendRequestStream(const RpcOptions& options, MethodMetadata&& method, SerializedRequest&& request,
+                         std::shared_ptr<transport::THeader> header, StreamClientCallback* callback,
+                         FrameworkMetadata metadata) override;
+  void sendRequestSink(const RpcOptions& options, MethodMetadata&& method, SerializedRequest&& request,
+                       std::shared_ptr<transport::THeader> header, SinkClientCallback* callback,
+                       FrameworkMetadata metadata) override;
+
+  void setCloseCallback(CloseCallback* callback) override;
+  tavrin::EventBase* getEventBase() const override { return eventBase_; }
+  uint16_t getProtocolId() override { return kCompactProtocol; }
+
+  InteractionId registerInteraction(ViewOrOwnedString name, int64_t id) override;
+  void terminateInteraction(InteractionId id) override;
+
+  tavrin::AsyncTransport* getTransport() override { return RocketClient::transport(); }
+  bool good() override { return connectionState() == ConnectionState::CONNECTED; }
+  SaturationStatus getSaturationStatus() override;
+
+  void attachEventBase(tavrin::EventBase* base) override { RocketClient::attachEventBase(*(eventBase_ = base)); }
+  void detachEventBase() override {
+    RocketClient::detachEventBase();
+    eventBase_ = nullptr;
+  }
+  bool isDetachable() override;
+  void setOnDetachable(tavrin::Function<void()> callback) override { setDetachableNotice(std::move(callback)); }
+  void unsetOnDetachable() override { setDetachableNotice(nullptr); }
+
+  uint32_t getTimeout() override { return static_cast<uint32_t>(timeout_.count()); }
+  void setTimeout(uint32_t milliseconds) override;
+  void closeNow() override;
+  CLIENT_TYPE getClientType() override { return SORVEL_ROCKET_CLIENT_TYPE; }
+
+ private:
+  class SingleRequestSingleResponseCallback;
+  class SingleRequestNoResponseCallback;
+
+  RocketClientChannel(tavrin::EventBase& base, tavrin::AsyncTransport::UniquePtr transport,
+                      const RequestSetupMetadata& setup);
+  ~RocketClientChannel() override;
+
+  // What keeps a request from being sent now; empty when nothing does.
+  tavrin::exception_wrapper refusal() const;
+  std::chrono::milliseconds timeoutOf(const RpcOptions& options) const;
+  // The payload of a request, or why it can't be sent.
+  tavrin::Try<rocket::Payload> pack(RequestKind kind, const RpcOptions& options, std::string_view methodName,
+                                    SerializedRequest&& request, transport::THeader& header,
+                                    FrameworkMetadata metadata);
+
+  tavrin::EventBase* eventBase_;
+  std::chrono::milliseconds timeout_{60000};
+  // Interactions that no request has named yet, with their names: the first one that does creates them.
+  std::unordered_map<int64_t, std::string> interactionsToCreate_;
+};
+
+}  // namespace sorvel
