@@ -117,7 +117,7 @@ class CancelSource {
 
   // True when it had been requested before. The callbacks run on this thread, the newest first, before the call
   // returns; they may destroy the source.
-  bool requestCancellation() const noexcept { return state_->requestCancellation(); }
+  bool requestCancellation() const noexcept { return state_ && state_->requestCancellation(); }
   bool isCancellationRequested() const noexcept { return state_ && state_->isRequested(); }
   CancelToken token() const noexcept {
     if (state_) state_->addToken();

@@ -89,7 +89,7 @@ void CoreBase::runContinuation(Executor::KeepAlive&& completing, State prior) {
   ExecutorOrDeferred executor = std::move(executorSlot_);
   if (!executor.hasExecutor()) {
     attachCount_.fetch_add(1, std::memory_order_relaxed);
-    callbackRefCount_.fetch_add(1, std::memory_order_relaxed);
+    callbackRefCount_.store(1, std::memory_order_relaxed);
     CoreCallbackGuard guard(this);
     callContinuation(std::move(completing), nullptr);
     return;
@@ -97,7 +97,7 @@ void CoreBase::runContinuation(Executor::KeepAlive&& completing, State prior) {
 
   if (prior != OnlyCallbackAllowInline) completing.reset();
   attachCount_.fetch_add(2, std::memory_order_relaxed);
-  callbackRefCount_.fetch_add(2, std::memory_order_relaxed);
+  callbackRefCount_.store(2, std::memory_order_relaxed);
   // Here for a failure to schedule, which destroys the task and its guard.
   CoreCallbackGuard guard(this);
   CoreCallbackGuard task(this);
@@ -127,7 +127,7 @@ void CoreBase::callContinuation(Executor::KeepAlive&& executor, exception_wrappe
 }
 
 void CoreBase::dropCallbackReference() noexcept {
-  if (callbackRefCount_.fetch_sub(1, std::memory_order_acq_rel) == 1) {
+  if (isLast(callbackRefCount_)) {
     requestContext_.reset();
     continuation_ = nullptr;
   }

@@ -58,7 +58,7 @@ class CoreBase {
 
   // Drops one attachment; the last one destroys the core.
   void dropReference() noexcept {
-    if (attachCount_.fetch_sub(1, std::memory_order_acq_rel) == 1) delete this;
+    if (isLast(attachCount_)) delete this;
   }
 
  protected:
@@ -84,6 +84,11 @@ class CoreBase {
 
  private:
   friend class CoreCallbackGuard;
+
+  // Gives up one reference; whoever holds the only one needs no exchange with others.
+  static bool isLast(std::atomic<uint8_t>& count) noexcept {
+    return count.load(std::memory_order_acquire) == 1 || count.fetch_sub(1, std::memory_order_acq_rel) == 1;
+  }
 
   void runContinuation(Executor::KeepAlive&& completing, State prior);
   void callContinuation(Executor::KeepAlive&& executor, exception_wrapper* failure);

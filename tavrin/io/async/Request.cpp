@@ -120,7 +120,17 @@ struct RequestContext::DataTable : HazptrObjBase<DataTable> {
 // The thread's registry makes and destroys it; `current` is the short way to it.
 struct RequestContext::StaticContext {
   StaticContext() = default;
-  ~StaticContext() { current = nullptr; }
+  ~StaticContext() {
+    current = nullptr;
+    current_ = nullptr;
+  }
+
+  // Swaps it with the current one.
+  void install(std::shared_ptr<RequestContext>& next) noexcept {
+    rootId.store(next ? next->rootId_ : 0, std::memory_order_relaxed);
+    context.swap(next);
+    current_ = context.get();
+  }
 
   static ThreadLocal<StaticContext, RequestContext>& all() {
     static auto* all = new ThreadLocal<StaticContext, RequestContext>([] { return StaticContext(); });
@@ -133,6 +143,8 @@ struct RequestContext::StaticContext {
   std::atomic<intptr_t> rootId{0};  // other threads read it
 };
 constinit thread_local RequestContext::StaticContext* RequestContext::StaticContext::current = nullptr;
+
+constinit thread_local RequestContext* RequestContext::current_ = nullptr;
 
 RequestContext::StaticContext& RequestContext::threadStaticContext() {
   if (!StaticContext::current) [[unlikely]]
@@ -282,32 +294,24 @@ RequestContext* RequestContext::current() {
   return none;
 }
 
-RequestContext* RequestContext::currentOrNull() {
-  StaticContext* thread = StaticContext::current;
-  return thread ? thread->context.get() : nullptr;
-}
-
 std::shared_ptr<RequestContext> RequestContext::saveCurrent() {
-  StaticContext* thread = StaticContext::current;
-  return thread ? thread->context : nullptr;
+  return current_ ? threadStaticContext().context : nullptr;
 }
 
-std::shared_ptr<RequestContext> RequestContext::exchangeCurrent(std::shared_ptr<RequestContext> next) {
-  if (!next && !StaticContext::current) return next;
+void RequestContext::swapWithOther(std::shared_ptr<RequestContext>& next) {
   StaticContext& thread = threadStaticContext();
-  if (thread.context == next) return next;
   auto hasData = [](const std::shared_ptr<RequestContext>& context) {
     return context && context->table_.load(std::memory_order_relaxed);
   };
-  if (hasData(thread.context) || hasData(next)) return exchangeWithCallbacks(thread, std::move(next));
-  thread.rootId.store(next ? next->rootId_ : 0, std::memory_order_relaxed);
-  thread.context.swap(next);
-  return next;
+  if (hasData(thread.context) || hasData(next)) {
+    swapWithCallbacks(thread, next);
+  } else {
+    thread.install(next);
+  }
 }
 
 // Data that both contexts hold stays active and hears nothing.
-std::shared_ptr<RequestContext> RequestContext::exchangeWithCallbacks(StaticContext& thread,
-                                                                      std::shared_ptr<RequestContext> next) {
+void RequestContext::swapWithCallbacks(StaticContext& thread, std::shared_ptr<RequestContext>& next) {
   HazptrHolder oldHolder, newHolder;
   const DataTable* oldTable = thread.context ? oldHolder.protect(thread.context->table_) : nullptr;
   const DataTable* newTable = next ? newHolder.protect(next->table_) : nullptr;
@@ -316,24 +320,19 @@ std::shared_ptr<RequestContext> RequestContext::exchangeWithCallbacks(StaticCont
       if (!newTable || !newTable->activation.contains(entry.key())) entry.key()->onDeactivate();
     }
   }
-  thread.rootId.store(next ? next->rootId_ : 0, std::memory_order_relaxed);
-  thread.context.swap(next);
+  thread.install(next);
   if (newTable) {
     for (auto& entry : newTable->activation) {
       if (!oldTable || !oldTable->activation.contains(entry.key())) entry.key()->onActivate();
     }
   }
-  return next;
-}
-
-std::shared_ptr<RequestContext> RequestContext::exchangeCurrentCopy(const std::shared_ptr<RequestContext>& next) {
-  return exchangeCurrent(next);
 }
 
 std::shared_ptr<RequestContext> RequestContext::installShallowCopy() {
   StaticContext& thread = threadStaticContext();
   auto copy = thread.context ? copyKeepingRootId(*thread.context) : std::make_shared<RequestContext>(0);
   thread.context.swap(copy);
+  current_ = thread.context.get();
   return copy;
 }
 

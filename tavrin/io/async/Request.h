@@ -96,12 +96,20 @@ class RequestContext {
 
   // The calling thread's current context. current() answers a process-wide empty one where there is none.
   static RequestContext* current();
-  static RequestContext* currentOrNull();
+  static RequestContext* currentOrNull() { return current_; }
   // The current context as a reference to keep; may be empty.
   static std::shared_ptr<RequestContext> saveCurrent();
   // Makes another context current and returns the one before; either may be empty.
-  static std::shared_ptr<RequestContext> exchangeCurrent(std::shared_ptr<RequestContext> next);
-  static std::shared_ptr<RequestContext> exchangeCurrentCopy(const std::shared_ptr<RequestContext>& next);
+  static std::shared_ptr<RequestContext> exchangeCurrent(std::shared_ptr<RequestContext> next) {
+    swapCurrent(next);
+    return next;
+  }
+  static std::shared_ptr<RequestContext> exchangeCurrentCopy(const std::shared_ptr<RequestContext>& next) {
+    return exchangeCurrent(next);
+  }
+  static void swapCurrent(std::shared_ptr<RequestContext>& context) {
+    if (context.get() != current_) swapWithOther(context);
+  }
   static std::shared_ptr<RequestContext> installShallowCopy();
   static std::vector<RootIdInfo> rootIdsOfAllThreads();
 
@@ -114,8 +122,11 @@ class RequestContext {
 
   // Whether the token had an entry.
   bool store(RequestToken token, std::unique_ptr<ContextData> data, IfPresent ifPresent, bool exclusive = false);
-  static std::shared_ptr<RequestContext> exchangeWithCallbacks(StaticContext& thread,
-                                                               std::shared_ptr<RequestContext> next);
+  static void swapWithOther(std::shared_ptr<RequestContext>& next);
+  static void swapWithCallbacks(StaticContext& thread, std::shared_ptr<RequestContext>& next);
+
+  // The one that the thread's StaticContext holds.
+  static constinit thread_local RequestContext* current_;
 
   // Readers protect the table through hazard pointers. Writers change it in place as far as its maps allow that, and
   // else put a successor in its place.
@@ -128,16 +139,15 @@ class RequestContext {
 // Makes a captured context current for the length of a scope.
 class RequestContextScope {
  public:
-  explicit RequestContextScope(const std::shared_ptr<RequestContext>& context)
-      : previous_(RequestContext::exchangeCurrentCopy(context)) {}
-  explicit RequestContextScope(std::shared_ptr<RequestContext>&& context)
-      : previous_(RequestContext::exchangeCurrent(std::move(context))) {}
+  explicit RequestContextScope(std::shared_ptr<RequestContext> context) : other_(std::move(context)) {
+    RequestContext::swapCurrent(other_);
+  }
   RequestContextScope(const RequestContextScope&) = delete;
   RequestContextScope& operator=(const RequestContextScope&) = delete;
-  ~RequestContextScope() { RequestContext::exchangeCurrent(std::move(previous_)); }
+  ~RequestContextScope() { RequestContext::swapCurrent(other_); }
 
  private:
-  std::shared_ptr<RequestContext> previous_;
+  std::shared_ptr<RequestContext> other_;
 };
 
 }  // namespace tavrin
