@@ -8,6 +8,7 @@
 #include "sorvel/RuntimeFlags.h"
 #include "sorvel/protocol/BinaryProtocol.h"
 #include "sorvel/protocol/CompactProtocol.h"
+#include "sorvel/transport/rocket/FdSocket.h"
 #include "sorvel/transport/rocket/client/FlushManager.h"
 #include "sorvel/transport/rocket/client/KeepAliveWatcher.h"
 #include "sorvel/transport/rocket/client/StreamServerCallbacks.h"
@@ -46,7 +47,7 @@ RocketClient::RocketClient(tavrin::EventBase& base, tavrin::AsyncTransport::Uniq
       parser_(*this, std::move(parserAllocator)),
       setupFrame_(makeSetupFrame(setup)) {
   if (setup.compressionSetupRequest && !setup.compressionSetupRequest->isEmpty()) {
-    compressionSetupRequest_ = std::move(*setup.compressionSetupRequest);
+    compressionSetupRequest_ = *setup.compressionSetupRequest;
   }
   base.registerDestructionCallback(baseDestructionCallback_);
   socket_->setReadCallback(&parser_);
@@ -107,7 +108,11 @@ void RocketClient::writeScheduled() {
     if (!batch.frames) break;
     cut = !batch.fds.empty();
     if (pendingWrites_++ == 0) writeGuard_ = DestroyGuard(this);
-    socket_->writeChain(this, std::move(batch.frames));
+    if (cut) {
+      writeChainWithFds(*socket_, this, std::move(batch.frames), std::move(batch.fds));
+    } else {
+      socket_->writeChain(this, std::move(batch.frames));
+    }
   }
   checkIdle();
 }

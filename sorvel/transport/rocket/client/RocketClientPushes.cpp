@@ -8,6 +8,7 @@
 
 #include "sorvel/transport/rocket/client/RocketClient.h"
 #include "sorvel/transport/rocket/client/StreamServerCallbacks.h"
+#include "sorvel/transport/rocket/payload/CustomCompressorFactory.h"
 #include "sorvel/transport/rocket/payload/PayloadCompression.h"
 
 // What a server tells a RocketClient apart from answers and streams.
@@ -65,8 +66,27 @@ void RocketClient::setUpCustomCompression(const CompressionSetupResponse& respon
   if (!custom) {
     return close(TTransportException::NOT_SUPPORTED, "Only 'custom' compressor setup response is supported on client.");
   }
-  close(TTransportException::NOT_SUPPORTED,
-        fmt::format("Custom compressor {} is not supported on client.", custom->compressorName));
+  auto factory = findCustomCompressorFactory(custom->compressorName);
+  if (!factory) {
+    return close(TTransportException::NOT_SUPPORTED,
+                 fmt::format("Custom compressor {} is not supported on client.", custom->compressorName));
+  }
+  if (!compressionSetupRequest_) {
+    return close(TTransportException::INTERNAL_ERROR,
+                 "Trying to setup custom compression on client without a valid request. Maybe it has already been "
+                 "moved out? Did we somehow invoke handleSetupResponseCustomCompression more than once?");
+  }
+  try {
+    customCompressor_ = factory->makeClientCompressor(*compressionSetupRequest_, response);
+  } catch (const std::exception& exception) {
+    return close(TTransportException::SETUP_FRAME_REJECTED,
+                 fmt::format("Failed to make custom compressor on client due to: {}", exception.what()));
+  }
+  if (!customCompressor_) {
+    return close(TTransportException::SETUP_FRAME_REJECTED, "Failed to make custom compressor on client.");
+  }
+  if (!payloadSerializer_) payloadSerializer_.emplace();
+  payloadSerializer_->replace(std::make_unique<CustomCompressionPayloadSerializerStrategy>(customCompressor_));
 }
 
 }  // namespace sorvel::rocket

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <deque>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -10,6 +12,7 @@
 #include <gtest/gtest.h>
 
 #include "sorvel/async/StreamErrors.h"
+#include "sorvel/metadata/Record-inl.h"
 #include "sorvel/transport/rocket/client/RocketClient.h"
 #include "sorvel/transport/rocket/client/TestTransport.h"
 #include "sorvel/transport/rocket/framing/Frames.h"
@@ -61,66 +64,72 @@ struct RocketClientTestBase : testing::Test {
     std::string name;
   };
 
-  struct Stream : StreamClientCallback {
-    Stream(RocketClientTestBase& test, std::string name) : test(test), name(std::move(name)) {}
+  // Fails the test when it hears anything after its end.
+  template <typename Server>
+  struct Consumer {
+    Consumer(RocketClientTestBase& test, std::string name) : test(test), name(std::move(name)) {}
+    void tell(std::string what) {
+      EXPECT_FALSE(ended) << name << ": " << what;
+      test.hear(name, std::move(what));
+    }
+    void end(std::string what) {
+      server = nullptr;
+      EXPECT_FALSE(std::exchange(ended, true)) << name << ": " << what;
+      test.hear(name, std::move(what));
+    }
+
+    RocketClientTestBase& test;
+    std::string name;
+    Server* server = nullptr;
+    bool ended = false;
+  };
+
+  struct Stream : StreamClientCallback, Consumer<StreamServerCallback> {
+    using Consumer::Consumer;
     bool onFirstResponse(FirstResponsePayload&& response, tavrin::EventBase*, StreamServerCallback* callback) override {
       server = callback;
-      test.hear(name, "first " + textOf(response.payload.get()));
+      tell("first " + textOf(response.payload.get()));
       return server != nullptr;
     }
     void onFirstResponseError(tavrin::exception_wrapper error) override { end("first error " + textOf(error)); }
     bool onStreamNext(StreamPayload&& payload) override {
-      test.hear(name, "next " + textOf(payload.payload.get()));
+      tell("next " + textOf(payload.payload.get()));
       return true;
     }
     void onStreamError(tavrin::exception_wrapper error) override { end("error " + textOf(error)); }
     void onStreamComplete() override { end("complete"); }
-    bool onStreamHeaders(HeadersPayload&&) override {
-      test.hear(name, "headers");
+    bool onStreamHeaders(HeadersPayload&& headers) override {
+      tell("headers " + (*headers.payload.otherMetadata)["key"]);
       return true;
     }
     void resetServerCallback(StreamServerCallback& callback) override { server = &callback; }
-
-    void end(std::string what) {
-      EXPECT_FALSE(ended) << name << ": " << what;
-      ended = true;
-      server = nullptr;
-      test.hear(name, std::move(what));
-    }
     void cancel() {
       if (!server) return;
       ended = true;
       std::exchange(server, nullptr)->onStreamCancel();
     }
-
-    RocketClientTestBase& test;
-    std::string name;
-    StreamServerCallback* server = nullptr;
-    bool ended = false;
   };
 
-  struct Sink : SinkClientCallback {
-    explicit Sink(RocketClientTestBase& test) : test(test) {}
+  struct Sink : SinkClientCallback, Consumer<SinkServerCallback> {
+    using Consumer::Consumer;
     bool onFirstResponse(FirstResponsePayload&& response, tavrin::EventBase*, SinkServerCallback* callback) override {
       server = callback;
-      test.hear("sink", "first " + textOf(response.payload.get()));
-      return true;
+      tell("first " + textOf(response.payload.get()));
+      return server != nullptr;
     }
     void onFirstResponseError(tavrin::exception_wrapper error) override { end("first error " + textOf(error)); }
     void onFinalResponse(StreamPayload&& payload) override { end("final " + textOf(payload.payload.get())); }
     void onFinalResponseError(tavrin::exception_wrapper error) override { end("error " + textOf(error)); }
     bool onSinkRequestN(uint64_t n) override {
-      test.hear("sink", fmt::format("credits {}", n));
+      tell(fmt::format("credits {}", n));
       return true;
     }
     void resetServerCallback(SinkServerCallback& callback) override { server = &callback; }
-    void end(std::string what) {
-      server = nullptr;
-      test.hear("sink", std::move(what));
+    void fail(tavrin::exception_wrapper error) {
+      if (!server) return;
+      ended = true;
+      std::exchange(server, nullptr)->onSinkError(std::move(error));
     }
-
-    RocketClientTestBase& test;
-    SinkServerCallback* server = nullptr;
   };
 
   void SetUp() override { connect(); }
@@ -140,6 +149,10 @@ struct RocketClientTestBase : testing::Test {
   void stream(Stream& consumer, int32_t credits = 1, std::chrono::milliseconds chunkTimeout = {},
               std::chrono::milliseconds firstTimeout = {}) {
     client->sendRequestStream(data(consumer.name), firstTimeout, chunkTimeout, credits, &consumer);
+  }
+
+  void sink(Sink& producer, std::optional<CompressionConfig> compression = {}) {
+    client->sendRequestSink(data(producer.name), {}, &producer, std::move(compression));
   }
 
   void hear(const std::string& who, std::string what) {
@@ -212,6 +225,12 @@ struct RocketClientTestBase : testing::Test {
     return "?";
   }
 
+  // Consumers that live as long as the client.
+  Stream& newStream(std::string name) { return streams.emplace_back(*this, std::move(name)); }
+  Sink& newSink(std::string name) { return sinks.emplace_back(*this, std::move(name)); }
+
+  std::deque<Stream> streams;
+  std::deque<Sink> sinks;
   tavrin::EventBase base;
   std::vector<std::string> heard;
   std::function<void()> onNextEvent;  // runs in the next callback

@@ -1,6 +1,7 @@
 #include "sorvel/transport/rocket/client/StreamServerCallbacks.h"
 
 #include <algorithm>
+#include <string>
 #include <string_view>
 #include <utility>
 
@@ -9,6 +10,7 @@
 #include "sorvel/Exceptions.h"
 #include "sorvel/async/StreamErrors.h"
 #include "sorvel/metadata/Compression.h"
+#include "sorvel/transport/rocket/FdSocket.h"
 #include "sorvel/transport/rocket/client/RocketClient.h"
 
 namespace sorvel::rocket {
@@ -72,10 +74,24 @@ void OpenStream::fail(const exception_wrapper& error, bool endedByServer) {
   }
 }
 
-void OpenStream::violation(const std::string& problem) {
-  client_.close(TTransportException::STREAMING_CONTRACT_VIOLATION,
-                fmt::format("Streaming contract violation: {}. Closing the connection.", problem));
-  fail(exception_wrapper(TTransportException(TTransportException::STREAMING_CONTRACT_VIOLATION, problem)));
+void OpenStream::violation(std::string_view problem, const exception_wrapper& error) {
+  constexpr auto kType = TTransportException::STREAMING_CONTRACT_VIOLATION;
+  client_.close(kType, fmt::format("Streaming contract violation: {}. Closing the connection.", problem));
+  fail(error ? error : exception_wrapper(TTransportException(kType, std::string(problem))));
+}
+
+template <typename Received>
+bool OpenStream::takeFds(Received& received) {
+  const FdMetadata* announced = received.metadata.fdMetadata.get();
+  if (!announced) return true;
+  auto fds =
+      populatePayloadReceivedFds(client_.transport(), announced->numFds.valueOr(0), announced->fdSeqNum.valueOr(-1));
+  if (fds.hasException()) {
+    violation(fds.exception().describe(), fds.exception());
+    return false;
+  }
+  received.fds = std::move(*fds);
+  return true;
 }
 
 tavrin::Try<StreamPayload> OpenStream::unpack(Payload&& payload) const {
@@ -133,6 +149,7 @@ void OpenStream::handleFirstResponse(Payload&& payload, Flags flags) {
   if (!flags.next()) return violation("Received payload frame but missing initial response");
   auto response = client_.payloadSerializer()->unpackResponse(std::move(payload), client_.encodeMetadataUsingBinary_);
   if (response.hasException()) return fail(response.exception());
+  if (!takeFds(*response)) return;
   awaitsFirstResponse_ = false;
   cancelTimeout();
   bool accepted = tellFirstResponse(std::move(*response), client_.evb_);
@@ -163,6 +180,7 @@ void RocketStreamServerCallback::handleElement(Payload&& payload, Flags flags) {
   if (flags.next()) {
     auto element = unpack(std::move(payload));
     if (element.hasException()) return fail(element.exception(), flags.complete());
+    if (!takeFds(*element)) return;
     if (isException(*element))
       return fail(exception_wrapper(EncodedStreamError(std::move(*element))), flags.complete());
     tellElement(std::move(*element));

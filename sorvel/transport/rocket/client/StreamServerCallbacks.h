@@ -4,7 +4,8 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
-#include <string>
+#include <string_view>
+#include <utility>
 
 #include "sorvel/async/StreamCallbacks.h"
 #include "sorvel/metadata/RpcMetadata.h"
@@ -53,8 +54,11 @@ class OpenStream : public tavrin::DelayedDestruction, private tavrin::HHWheelTim
   bool hasEnded() const { return ended_; }
   void scheduleTimeout(std::chrono::milliseconds timeout);
   using Callback::cancelTimeout;
-  // Ends the stream, and the connection with it.
-  void violation(const std::string& problem);
+  // Ends the stream, and the connection with it. The consumer gets the error, or one that tells the problem.
+  void violation(std::string_view problem, const tavrin::exception_wrapper& error = {});
+  // Fetches the files that a payload announced. False: they didn't come, and that was a violation.
+  template <typename Received>
+  bool takeFds(Received& received);
   tavrin::Try<StreamPayload> unpack(Payload&& payload) const;
 
   // A payload after the first response.
