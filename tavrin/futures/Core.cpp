@@ -124,6 +124,8 @@ void CoreBase::runContinuation(Executor::KeepAlive&& completing, State prior) {
 void CoreBase::callContinuation(Executor::KeepAlive&& executor, exception_wrapper* failure) {
   RequestContextScope scope(std::move(requestContext_));
   continuation_(*this, std::move(executor), failure);
+  // What it holds goes here, not on the thread that completed the core.
+  continuation_ = nullptr;
 }
 
 void CoreBase::dropCallbackReference() noexcept {

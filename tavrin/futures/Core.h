@@ -32,6 +32,7 @@ enum class InlineContinuation { permit, forbid };
 class CoreBase {
  public:
   // Gets the core with the result, the executor it runs on (empty: none), and why scheduling it failed, or null.
+  // It must not throw on an executor.
   using Continuation = Function<void(CoreBase&, Executor::KeepAlive&&, exception_wrapper*)>;
 
   CoreBase(const CoreBase&) = delete;
@@ -94,7 +95,6 @@ class CoreBase {
   void callContinuation(Executor::KeepAlive&& executor, exception_wrapper* failure);
   void forwardToProxy(InlineContinuation permission);
   void dropCallbackReference() noexcept;
-  void clearCallback() noexcept;
   // Whether the function must run now; the reason is set then.
   bool publishInterruptHandler(InterruptHandler* handler, exception_wrapper& reason) noexcept;
 

@@ -7,6 +7,7 @@
 #include "tavrin/futures/Future.h"
 #include "tavrin/futures/RaceRounds.h"
 #include "tavrin/futures/TestExecutor.h"
+#include "tavrin/io/async/ScopedEventBaseThread.h"
 
 namespace tavrin {
 namespace {
@@ -30,22 +31,29 @@ struct Round {
     SemiFuture<Probe> future = promise.getSemiFuture();
   };
   std::array<std::optional<Pair>, kPairs> pairs;
-  TestExecutor executors[2]{TestExecutor(TestExecutor::Inline), TestExecutor(TestExecutor::Throw)};
+  static ScopedEventBaseThread& loop() {
+    static auto* loop = new ScopedEventBaseThread();
+    return *loop;
+  }
+  TestExecutor runs{TestExecutor::Inline}, throws{TestExecutor::Throw};
+  Executor* executors[3]{&runs, &throws, loop().getEventBase()};
 
   Round() {
     for (auto& pair : pairs) pair.emplace();
   }
   ~Round() {
     for (auto& pair : pairs) pair.reset();
+    loop().getEventBase()->runInLoopThreadAndWait([] {});
     EXPECT_EQ(live, 0);
-    for (auto& executor : executors) EXPECT_EQ(executor.keepAlives, 0);
+    EXPECT_EQ(runs.keepAlives, 0);
+    EXPECT_EQ(throws.keepAlives, 0);
   }
 };
 
 void produce(Round& round) {
   for (int i = 0; i < kPairs; ++i) {
     Promise<Probe> promise = std::move(round.pairs[i]->promise);
-    if (i % 5) promise.setTry(Executor::KeepAlive(round.executors[i % 2]), Try<Probe>(Probe()));
+    if (i % 5) promise.setTry(Executor::KeepAlive(round.executors[i % 3]), Try<Probe>(Probe()));
   }
 }
 
@@ -54,7 +62,7 @@ void consume(Round& round) {
   auto function = [probe = Probe()](Try<Probe>&&) { ++ran; };
   for (int i = 0; i < kPairs; ++i) {
     SemiFuture<Probe> future = std::move(round.pairs[i]->future);
-    Executor* executor = &round.executors[i / 5 % 2];
+    Executor* executor = round.executors[i / 4 % 3];
     switch (i % 4) {
       case 0:
         std::move(future).via(executor).thenTry(function);
@@ -63,7 +71,7 @@ void consume(Round& round) {
         std::move(future).via(executor).thenTryInline(function);
         break;
       case 2:
-        std::move(future).defer(function).via(&round.executors[0]);
+        std::move(future).defer(function).via(i % 3 ? &round.runs : round.executors[2]);
         break;
       case 3:
         std::move(future)
