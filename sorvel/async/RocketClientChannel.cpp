@@ -139,11 +139,11 @@ tavrin::Try<rocket::Payload> RocketClientChannel::pack(RequestKind kind, const R
     } else if (options.getInteractionId() != 0) {
       interaction = options.getInteractionId();
     }
-    auto packed = payloadSerializer()->pack(
-        rocket::makeRequestRpcMetadata(options, kind, ViewOrOwnedString::borrow(methodName), timeoutOf(options),
-                                       std::move(interaction), serverSupportsZstd(), request.buffer->totalChainLength(),
-                                       header, std::move(metadata), hasCustomCompressor()),
-        std::move(request.buffer), encodesMetadataUsingBinary(), options.copyFdsToSend(), getTransport());
+    auto requestMetadata = rocket::makeRequestRpcMetadata(
+        options, kind, ViewOrOwnedString::borrow(methodName), timeoutOf(options), std::move(interaction),
+        serverSupportsZstd(), request.buffer->totalChainLength(), header, std::move(metadata), hasCustomCompressor());
+    auto packed = payloadSerializer()->pack(std::move(requestMetadata), std::move(request.buffer),
+                                            encodesMetadataUsingBinary(), options.copyFdsToSend(), getTransport());
     if (created != interactionsToCreate_.end()) interactionsToCreate_.erase(created);
     return Result(std::move(packed));
   } catch (const std::exception& problem) {
