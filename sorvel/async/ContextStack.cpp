@@ -85,7 +85,9 @@ std::unique_ptr<ContextStack> ContextStack::make(const Plan& plan) {
   block.release();
 
   server::TConnectionContext* connection = plan.connection ? plan.connection : stack->embeddedContext_;
-  for (const auto& handler : *stack->handlers_) {
+  // The count grows with each context, so that a handler's exception frees those already there.
+  while (stack->contextCount_ < plan.contexts.length) {
+    const auto& handler = (*stack->handlers_)[stack->contextCount_];
     CHECK(handler != nullptr);
     stack->contexts_[stack->contextCount_] =
         handler->getContext(stack->serviceName_, stack->methodNamePrefixed_, connection);
@@ -103,10 +105,11 @@ std::unique_ptr<ContextStack> ContextStack::createForClient(const Handlers& hand
   return make({handlers, interceptors, serviceName, methodNamePrefixed, requestHeader});
 }
 
-std::unique_ptr<ContextStack> ContextStack::createForClient(const Handlers& handlers, const Interceptors& interceptors,
-                                                            const std::string& serviceName,
-                                                            const std::string& methodName,
-                                                            transport::THeader* requestHeader) {
+std::unique_ptr<ContextStack> ContextStack::createForClientCopyingNames(const Handlers& handlers,
+                                                                        const Interceptors& interceptors,
+                                                                        const std::string& serviceName,
+                                                                        const std::string& methodName,
+                                                                        transport::THeader* requestHeader) {
   if (sizeOf(handlers) + sizeOf(interceptors) == 0) return nullptr;
   std::string methodNamePrefixed = serviceName + "." + methodName;
   return make({handlers, interceptors, serviceName, methodNamePrefixed, requestHeader, nullptr, true});

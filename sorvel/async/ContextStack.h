@@ -39,10 +39,12 @@ class ContextStack {
                                                        std::string_view serviceName,
                                                        std::string_view methodNamePrefixed,
                                                        transport::THeader* requestHeader);
-  // For names that don't: "Service" and "method", copied.
-  static std::unique_ptr<ContextStack> createForClient(const Handlers& handlers, const Interceptors& interceptors,
-                                                       const std::string& serviceName, const std::string& methodName,
-                                                       transport::THeader* requestHeader);
+  // For names that don't: "Service" and "method".
+  static std::unique_ptr<ContextStack> createForClientCopyingNames(const Handlers& handlers,
+                                                                   const Interceptors& interceptors,
+                                                                   const std::string& serviceName,
+                                                                   const std::string& methodName,
+                                                                   transport::THeader* requestHeader);
   // Handlers alone, on a connection that outlives the stack.
   static std::unique_ptr<ContextStack> create(const Handlers& handlers, std::string_view serviceName,
                                               std::string_view methodNamePrefixed,

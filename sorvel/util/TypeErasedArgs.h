@@ -30,8 +30,9 @@ class TypeErasedArgs {
   std::span<const Argument> arguments_;
 };
 
+// Of variables, not of temporaries.
 template <typename... Ts>
-std::array<TypeErasedArgs::Argument, sizeof...(Ts)> eraseTypes(const Ts&... values) {
+std::array<TypeErasedArgs::Argument, sizeof...(Ts)> eraseTypes(Ts&... values) {
   return {TypeErasedArgs::Argument{&typeid(Ts), &values}...};
 }
 
