@@ -24,7 +24,8 @@ void require(const Napi::CallbackInfo& info, bool correct, const char* message) 
 }
 
 NativeContext& context(const Napi::CallbackInfo& info) {
-  if (owner.load() != static_cast<napi_env>(info.Env())) throw Napi::Error::New(info.Env(), "Native not initialized");
+  if (owner.load() != static_cast<napi_env>(info.Env()))
+    throw Napi::TypeError::New(info.Env(), "Native not initialized");
   return *NativeContext::instance();
 }
 
@@ -44,12 +45,12 @@ void guarded(const Napi::CallbackInfo& info) {
 
 void initialize(const Napi::CallbackInfo& info) {
   // The owner is set last: a failing start leaves nothing behind.
-  if (owner.load()) throw Napi::Error::New(info.Env(), "Native already initialized");
+  if (owner.load()) throw Napi::TypeError::New(info.Env(), "Native already initialized");
   require(info, info.Length() == 2 && info[0].IsString() && info[1].IsString(),
           "Native initialization arguments are incorrect");
   napi_env expected = nullptr;
   if (!owner.compare_exchange_strong(expected, info.Env())) {
-    throw Napi::Error::New(info.Env(), "Native already initialized");
+    throw Napi::TypeError::New(info.Env(), "Native already initialized");
   }
   try {
     NativeContext::create(info[0].As<Napi::String>(), info[1].As<Napi::String>());
@@ -125,14 +126,13 @@ void processMetrics(const Napi::CallbackInfo& info) {
           "Native processMetrics arguments are incorrect");
   Napi::Env env = info.Env();
   auto function = info[1].As<Napi::Function>();
-  native.processMetrics(
-      info[0].As<Napi::Number>(),
-      [env, function](int64_t time, const std::string& track, const std::string& process, double value) {
-        Napi::HandleScope scope(env);
-        function.Call(env.Global(),
-                      {Napi::Number::New(env, static_cast<double>(time) / 1e9), Napi::String::New(env, track),
-                       process.empty() ? env.Null() : Napi::String::New(env, process), Napi::Number::New(env, value)});
-      });
+  native.processMetrics(info[0].As<Napi::Number>(), [env, function](int64_t time, const std::string& track,
+                                                                    const std::string& process, double value) {
+    Napi::HandleScope scope(env);
+    function.Call(env.Global(),
+                  {Napi::Number::New(env, static_cast<double>(time) / 1e9), Napi::String::New(env, track),
+                   process.empty() ? env.Null() : Napi::String::New(env, process), Napi::Number::New(env, value)});
+  });
 }
 
 void clearVideoConfig(const Napi::CallbackInfo& info) {

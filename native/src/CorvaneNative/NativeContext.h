@@ -10,6 +10,7 @@
 #include "CorvaneNative/ServiceSession.h"
 #include "CorvaneNative/VideoConfig.h"
 #include "CorvaneNative/VideoSnapshot.h"
+#include "tavrin/io/async/ScopedEventBaseThread.h"
 
 // Everything the add-on holds between initialize() and the end of its environment. One in a process.
 // JavaScript thread only, but for the functions marked otherwise. Callbacks may call any function here, and may throw.
@@ -24,7 +25,7 @@ class NativeContext {
 
   ~NativeContext();
 
-  // Any thread.
+  // Any thread. Of lines that nobody takes, only the newest are kept.
   const std::string& adbPath() const { return adbPath_; }
   const std::string& serviceBinaryPath() const { return serviceBinaryPath_; }
   void pushInfoLog(std::string line);
@@ -49,6 +50,7 @@ class NativeContext {
 
  private:
   NativeContext(std::string adbPath, std::string serviceBinaryPath);
+  void pushLog(std::vector<std::string>& queue, std::string line);
   void processLog(std::vector<std::string>& queue, const LineCallback& callback);
 
   const std::string adbPath_;
@@ -56,9 +58,10 @@ class NativeContext {
   std::mutex mutex_;  // guards the two queues
   std::vector<std::string> infoLogs_;
   std::vector<std::string> errorLogs_;
-  // Shared with the call that runs a callback, which may replace the session.
-  std::shared_ptr<ServiceSession> serviceSession_;
   std::shared_ptr<const std::string> metricsTraceConfig_;
   std::shared_ptr<const VideoConfig> videoConfig_;
   std::unique_ptr<VideoSnapshot> videoSnapshot_;
+  // Destroyed first: what runs on the thread uses what stands above.
+  tavrin::ScopedEventBaseThread eventBaseThread_;
+  std::unique_ptr<ServiceSession> serviceSession_;
 };
