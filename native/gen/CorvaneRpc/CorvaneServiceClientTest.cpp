@@ -7,6 +7,7 @@
 #include <stdexcept>
 #include <vector>
 
+#include "CorvaneRpc/CallCompletion.h"
 #include "CorvaneRpc/FakeChannel.h"
 #include "sorvel/protocol/InputRig.h"
 #include "tavrin/io/Checksum.h"
@@ -194,6 +195,24 @@ TEST_F(ClientTest, AStreamDeliversDecodedElementsAndCancelsItselfWhenDropped) {
   client.semifutureSubscribeToTrace("").get();
   base.runLoopIgnoringKeepAlive();
   EXPECT_EQ(server.cancels, 1);
+}
+
+TEST_F(ClientTest, CallsMayGoWithoutACallback) {
+  client.heartbeat(std::unique_ptr<RequestCallback>());
+  client.subscribeToTrace(nullptr, "a");
+  base.runLoopIgnoringKeepAlive();
+  EXPECT_EQ(channel->requests.size(), 2u);
+  EXPECT_EQ(server.cancels, 1);
+}
+
+TEST_F(ClientTest, ACompletionThatIsDestroyedBreaksItsPromise) {
+  tavrin::Promise<CallOutcome<CorvaneClient::TraceStream>> promise;
+  auto outcome = promise.getSemiFuture();
+  std::make_unique<FutureCallback<CorvaneClient::TraceStream>>(std::move(promise), nullptr, channel).reset();
+  EXPECT_EQ(outcomeOf([&] { std::move(outcome).get(); }),
+            "tavrin::BrokenPromise: Broken promise for type name "
+            "`tavrin::Expected<std::pair<sorvel::ClientBufferedStream<std::basic_string<char>>, "
+            "sorvel::ClientReceiveState>, std::pair<tavrin::exception_wrapper, sorvel::ClientReceiveState>>`");
 }
 
 TEST_F(ClientTest, AWaitingCallDrivesTheLoopAndReturnsTheResponsesHeaders) {
