@@ -49,7 +49,7 @@ void KeepAliveWatcher::attachEventBase(tavrin::EventBase* base) {
 
 void KeepAliveWatcher::handleKeepaliveFrame(std::unique_ptr<tavrin::IOBuf> frame) {
   if (KeepAliveFrame(std::move(frame)).flags.has(Flags::kRespond)) {
-    TAVRIN_LOG(WARNING) << "Received Respond Flagged Keep Alive Frame, ignoring!";
+    TAVRIN_LOG_EVERY_SECONDS(WARNING, 10) << "Received Respond Flagged Keep Alive Frame, ignoring!";
     return;
   }
   lastAnswer_ = tavrin::steadyNow();

@@ -99,7 +99,7 @@ struct RocketClientTestBase : testing::Test {
     void onStreamError(tavrin::exception_wrapper error) override { end("error " + textOf(error)); }
     void onStreamComplete() override { end("complete"); }
     bool onStreamHeaders(HeadersPayload&& headers) override {
-      tell("headers " + (*headers.payload.otherMetadata)["key"]);
+      tell("headers " + headers.payload.otherMetadata.valueOr({})["key"]);
       return true;
     }
     void resetServerCallback(StreamServerCallback& callback) override { server = &callback; }
