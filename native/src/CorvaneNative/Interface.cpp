@@ -1,3 +1,5 @@
+// A worker that is terminated in one of our callbacks can't take an exception any more; that must not end the process.
+#define NODE_API_SWALLOW_UNTHROWABLE_EXCEPTIONS
 #include <napi.h>
 
 #include <atomic>

@@ -1,6 +1,7 @@
 #include "CorvaneNative/NativeContext.h"
 
 #include <atomic>
+#include <cstdlib>
 #include <cstring>
 #include <iterator>
 #include <utility>
@@ -22,6 +23,9 @@ NativeContext::NativeContext(std::string adbPath, std::string serviceBinaryPath)
 NativeContext::~NativeContext() = default;
 
 void NativeContext::create(std::string adbPath, std::string serviceBinaryPath) {
+  // process.exit() ends no environment: the threads would run on while the process's statics go.
+  static const int atExit = std::atexit(destroy);
+  static_cast<void>(atExit);
   current = new NativeContext(std::move(adbPath), std::move(serviceBinaryPath));
 }
 
