@@ -1,0 +1,180 @@
+'use strict';
+// What JavaScript may do to the add-on at the wrong moment, against a simulated device.
+const assert = require('node:assert');
+const { spawn } = require('node:child_process');
+const { once } = require('node:events');
+const fs = require('node:fs');
+const os = require('node:os');
+const path = require('node:path');
+const { after, test } = require('node:test');
+const { setTimeout: sleep } = require('node:timers/promises');
+const { Worker } = require('node:worker_threads');
+const native = require(process.env.NATIVE_ADDON);
+
+const adb = path.join(__dirname, 'device/adb');
+const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'corvane-sessions-'));
+process.env.DEVICE_FOLDER = folder;
+after(() => {
+  native.clearAdbDevice();
+  for (const name of fs.readdirSync(folder, { recursive: true }).filter((name) => name.endsWith('.pid'))) {
+    process.kill(Number(fs.readFileSync(path.join(folder, name))));
+  }
+  fs.rmSync(folder, { recursive: true });
+});
+
+async function until(happened) {
+  for (const end = Date.now() + 20_000; !happened(); await sleep(5)) assert(Date.now() < end, `not in time: ${happened}`);
+}
+
+function commandLines() {
+  return fs.readdirSync('/proc').flatMap((id) => {
+    try {
+      return /^\d+$/.test(id) ? [fs.readFileSync(`/proc/${id}/cmdline`, 'latin1').replaceAll('\0', ' ')] : [];
+    } catch {
+      return [];
+    }
+  });
+}
+
+test('a worker that uses the add-on may be ended at any moment', async () => {
+  const script = `
+    const native = require(process.env.NATIVE_ADDON);
+    native.initialize(${JSON.stringify(adb)}, ${JSON.stringify(adb)});
+    native.setVideoConfig(320, 240, 1_000_000, 1);
+    native.setMetricsTraceConfig(Buffer.from('trace'));
+    native.setAdbDevice('worker');
+    require('node:worker_threads').parentPort.postMessage('ready');
+    setInterval(() => {
+      native.setVideoSnapshot(1);
+      native.processMetrics(0, () => {
+        require('node:worker_threads').parentPort.postMessage('in a callback');
+        for (;;);
+      });
+    });`;
+  for (const wait of [0, 10, 100, 300, 'in a callback']) {
+    const worker = new Worker(script, { eval: true });
+    await once(worker, 'message');
+    await (wait === 'in a callback' ? once(worker, 'message') : sleep(wait));
+    const start = Date.now();
+    await worker.terminate();
+    assert(Date.now() - start < 3000);
+  }
+});
+
+test('another environment neither uses nor ends the context', async () => {
+  const worker = new Worker(
+    `const native = require(process.env.NATIVE_ADDON);
+     const outcome = (call) => { try { call(); } catch (error) { return error.message; } };
+     require('node:worker_threads').parentPort.postMessage([
+       outcome(() => native.initialize('adb', 'service')), outcome(() => native.clearAdbDevice())]);`,
+    { eval: true },
+  );
+  native.initialize(adb, __filename);
+  const [messages] = await once(worker, 'message');
+  assert.deepStrictEqual(messages, ['Native already initialized', 'Native not initialized']);
+  await worker.terminate();
+  native.clearAdbDevice();
+});
+
+test('numbers and buffers that make no sense are refused', () => {
+  for (const time of [NaN, Infinity, -1e10, 2 ** 63 / 1e9]) {
+    assert.throws(() => native.setVideoSnapshot(time), TypeError);
+  }
+  native.setVideoSnapshot(-0.1);
+  for (const fetch of [native.fetchVideoFrame, native.fetchVideoSnapshotFrame]) {
+    const pixels = Buffer.alloc(4 * 5 * 3 + 1, 7);
+    fetch(pixels, 5, 3 + 65536); // the low 16 bits count
+    assert(pixels.subarray(0, 60).every((byte) => byte === 0) && pixels[60] === 7);
+    assert.throws(() => fetch(pixels, 4, 4), TypeError);
+    assert.throws(() => fetch([], 1, 1), TypeError);
+    // It is the bytes that count, not the elements.
+    fetch(new Float64Array(2), 2, 2);
+    fetch(new DataView(new ArrayBuffer(16)), 2, 2);
+    fetch(Buffer.alloc(0), 0, 65535);
+  }
+});
+
+test('callbacks may throw and call any function', async () => {
+  native.setMetricsTraceConfig(Buffer.from('trace'));
+  native.setAdbDevice('first');
+  const samples = [];
+  const collect = (...sample) => samples.push(sample);
+  await until(() => native.processMetrics(0, collect) || samples.length >= 4);
+  assert.deepStrictEqual(samples.slice(0, 2), [
+    [0.01, 'frames', 'com.example.app', 1],
+    [0.01, 'battery', null, 0.5],
+  ]);
+
+  const problem = new Error('mine');
+  const throwing = () => {
+    throw problem;
+  };
+  for (const drain of [(callback) => native.processMetrics(0, callback), native.processLogInfo]) {
+    let caught;
+    await until(() => {
+      try {
+        drain(throwing);
+      } catch (error) {
+        caught = error;
+      }
+      return caught;
+    });
+    assert.strictEqual(caught, problem);
+  }
+  const lines = [];
+  native.processLogInfo((line) => native.processLogInfo(assert.fail) || lines.push(line));
+  assert.deepStrictEqual(lines, ['Device first is connected']);
+
+  // The running call hands out everything.
+  let calls = 0;
+  await until(() => native.processMetrics(0, () => calls++ || native.processMetrics(0, assert.fail)) || calls);
+
+  // Whatever ends the recording under the running call also ends the call.
+  const config = Buffer.from('trace');
+  for (const end of [
+    () => native.setMetricsTraceConfig(config),
+    () => native.clearMetricsTraceConfig() || native.setMetricsTraceConfig(config),
+    () => native.setAdbDevice('second'),
+    () => native.clearAdbDevice() || native.setAdbDevice('third'),
+  ]) {
+    calls = 0;
+    await until(() => native.processMetrics(0, () => calls++ || end()) || calls);
+    assert.strictEqual(calls, 1);
+  }
+});
+
+test('the process ends soon in every phase, and adb with it', async () => {
+  const phases = {
+    'adb hangs': { adb: { push: { delay: 60_000 } } },
+    'adb keeps its output open': { adb: { start: { hold: true } } },
+    'the device is silent': { silentHeartbeat: true },
+    'pictures and samples come': {},
+  };
+  const script = `
+    const native = require(process.env.NATIVE_ADDON);
+    native.initialize(${JSON.stringify(adb)}, ${JSON.stringify(adb)});
+    native.setVideoConfig(320, 240, 1_000_000, 1);
+    native.setMetricsTraceConfig(Buffer.from('trace'));
+    native.setAdbDevice(process.argv[1]);
+    setTimeout(() => {
+      native.setVideoSnapshot(1);
+      console.log(Date.now());
+      if (process.argv[2] === 'exit') native.processMetrics(0, () => process.exit()) || process.exit();
+    }, 1500);`;
+  const leave = async (phase, way) => {
+    const home = fs.mkdtempSync(path.join(folder, 'phase-'));
+    fs.writeFileSync(path.join(home, 'behaviour.json'), JSON.stringify(phases[phase]));
+    const serial = path.basename(home);
+    const child = spawn(process.execPath, ['-e', script, serial, way], {
+      env: { ...process.env, DEVICE_FOLDER: home },
+      stdio: ['ignore', 'pipe', 'inherit'],
+    });
+    let leaving;
+    child.stdout.on('data', (time) => (leaving = Number(time)));
+    const [code, signal] = await once(child, 'close');
+    assert.deepStrictEqual([code, signal], [0, null], `${phase}, ${way}`);
+    assert(Date.now() - leaving < 3000, `${phase}, ${way}: ${Date.now() - leaving} ms`);
+    assert.deepStrictEqual(commandLines().filter((line) => line.includes(`-s ${serial}`)), [], phase);
+  };
+  await Promise.all(Object.keys(phases).flatMap((phase) => [leave(phase, 'exit'), leave(phase, 'return')]));
+});
