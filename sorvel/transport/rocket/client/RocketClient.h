@@ -103,6 +103,7 @@ class RocketClient : public virtual tavrin::DelayedDestruction, private tavrin::
   ~RocketClient() override;
 
   // For the channel on top.
+  tavrin::EventBase* eventBase() const { return evb_; }  // null while detached, and once the base is gone
   const tavrin::exception_wrapper& closeReason() const { return error_; }
   size_t operationsInFlight() const { return singleRequests_ + streams_.size(); }
   bool encodesMetadataUsingBinary() const { return encodeMetadataUsingBinary_; }
