@@ -19,7 +19,8 @@ Unexpected<std::decay_t<E>> makeUnexpected(E&& error) {
   return {std::forward<E>(error)};
 }
 
-// A value or an error. Reading the wrong one throws BadExpectedAccess: with the error in place of the value, without
+// A value or an error. Reading the wrong one throws BadExpectedAccess: with the error in place of the value (when it can
+// be copied), without
 // one otherwise. Empty only when default-constructed without a default value, or when an assignment threw.
 template <typename T, typename E>
 class Expected {
@@ -61,7 +62,9 @@ class Expected {
   void requireValue() const {
     if (hasValue()) [[likely]]
       return;
-    if (hasError()) throwException<BadExpectedAccess<E>>(*std::get_if<2>(&state_));
+    if constexpr (std::is_copy_constructible_v<E>) {
+      if (hasError()) throwException<BadExpectedAccess<E>>(*std::get_if<2>(&state_));
+    }
     throwException<BadExpectedAccess<void>>();
   }
   void requireError() const {

@@ -11,14 +11,6 @@
 #include "tavrin/futures/Future.h"
 #include "tavrin/logging/Log.h"
 
-// A failed call can't be copied into the exception that asking it for a result throws.
-template <>
-class tavrin::BadExpectedAccess<std::pair<tavrin::exception_wrapper, sorvel::ClientReceiveState>>
-    : public BadExpectedAccess<void> {
- public:
-  explicit BadExpectedAccess(const std::pair<tavrin::exception_wrapper, sorvel::ClientReceiveState>&) {}
-};
-
 // What generated clients give to a channel to learn how a call ended.
 namespace sorvel {
 
