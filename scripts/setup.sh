@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# Installs what the build and the tests need. Does nothing when all of it is there.
+# Installs what the build and the tests need, and the packages named as arguments. Does nothing when all is there.
 set -euo pipefail
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
@@ -10,6 +10,7 @@ packages=(
   libavcodec-dev libavutil-dev libswscale-dev libprotozero-dev
   libgtest-dev libgmock-dev libbenchmark-dev
   ffmpeg protobuf-compiler libprotobuf-dev # tests and benchmarks only
+  "$@"
 )
 missing=()
 for package in "${packages[@]}"; do

@@ -20,8 +20,7 @@ Unexpected<std::decay_t<E>> makeUnexpected(E&& error) {
 }
 
 // A value or an error. Reading the wrong one throws BadExpectedAccess: with the error in place of the value (when it can
-// be copied), without
-// one otherwise. Empty only when default-constructed without a default value, or when an assignment threw.
+// be copied), without one otherwise. Empty only when default-constructed, or when an assignment threw.
 template <typename T, typename E>
 class Expected {
  public:
