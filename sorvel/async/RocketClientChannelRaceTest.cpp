@@ -1,0 +1,74 @@
+#include <atomic>
+#include <latch>
+#include <optional>
+#include <thread>
+
+#include <gtest/gtest.h>
+
+#include "sorvel/async/RocketClientChannel.h"
+#include "sorvel/transport/rocket/client/TestTransport.h"
+#include "tavrin/io/async/ScopedEventBaseThread.h"
+
+namespace sorvel {
+namespace {
+
+struct Closed : CloseCallback {
+  void channelClosed() override {
+    thread = std::this_thread::get_id();
+    ++count;
+  }
+  std::thread::id thread;
+  int count = 0;
+};
+
+struct Call final : RequestClientCallback {
+  explicit Call(std::atomic<int>& failures) : failures(failures) {}
+  void onResponse(ClientReceiveState&&) noexcept override { delete this; }
+  void onResponseError(tavrin::exception_wrapper) noexcept override {
+    ++failures;
+    delete this;
+  }
+  std::atomic<int>& failures;
+};
+
+// Two threads let a channel go while its event base ends, in some rounds with calls that nobody answers.
+TEST(RocketClientChannelRace, TheLastOwnerMayLetGoOnAnyThreadAndAtAnyTime) {
+  for (int round = 0; round < 150; ++round) {
+    std::optional<tavrin::ScopedEventBaseThread> loop(std::in_place);
+    tavrin::EventBase* base = loop->getEventBase();
+    Closed closed;
+    std::thread::id loopThread;
+    std::shared_ptr<RocketClientChannel> channel;
+    base->runInLoopThreadAndWait([&] {
+      loopThread = std::this_thread::get_id();
+      channel = RocketClientChannel::share(
+          RocketClientChannel::newChannel(tavrin::AsyncTransport::UniquePtr(new rocket::TestTransport(base))));
+      channel->setCloseCallback(&closed);
+    });
+
+    std::atomic<int> failures = 0;
+    const bool calls = round % 3 == 0;
+    std::latch sent(2);
+    auto own = [&](std::shared_ptr<RequestChannel> owned) {
+      if (calls) {
+        RequestChannel::sendRequestOnLoop<RequestKind::SINGLE_REQUEST_SINGLE_RESPONSE>(
+            owned, {}, MethodMetadata({"method", 0, "", 0, ""}), {tavrin::IOBuf::copyBuffer("x")},
+            std::make_shared<transport::THeader>(), RequestClientCallbackHolder(new Call(failures)), nullptr);
+      }
+      sent.arrive_and_wait();
+    };
+    std::thread first(own, channel), second(own, std::move(channel));
+    sent.wait();
+    if (round % 2) loop.reset();
+    first.join();
+    second.join();
+    loop.reset();
+
+    ASSERT_EQ(closed.count, 1);
+    ASSERT_EQ(closed.thread, loopThread);
+    ASSERT_EQ(failures, calls ? 2 : 0);
+  }
+}
+
+}  // namespace
+}  // namespace sorvel
