@@ -163,9 +163,11 @@ struct ValueKind<ChainValue> {
 template <typename Pairs>
 struct TextPairsKind {
   static constexpr TType type = TType::MAP;
-  static uint32_t write(auto& writer, const Pairs& pairs) { return protocol::writeTextMap(writer, pairs); }
+  [[gnu::noinline]] static uint32_t write(auto& writer, const Pairs& pairs) {
+    return protocol::writeTextMap(writer, pairs);
+  }
   template <typename Writer>
-  static uint64_t size(const Pairs& pairs) {
+  [[gnu::noinline]] static uint64_t size(const Pairs& pairs) {
     uint64_t size = Writer::kMapHeaderSize;
     for (const auto& [key, value] : pairs) size += 2 * Writer::kLengthSize + key.size() + value.size();
     return size;
@@ -195,9 +197,10 @@ requires requires { T::getClassName(); }
 struct ValueKind<T> {
   static constexpr TType type = TType::STRUCT;
   static void read(auto& reader, T& value) { value.read(reader); }
-  static uint32_t write(auto& writer, const T& value) { return value.write(writer); }
+  // Not inlined: a record's writer is flat (every call in it is inlined) and would hold all records below it.
+  [[gnu::noinline]] static uint32_t write(auto& writer, const T& value) { return value.write(writer); }
   template <typename Writer>
-  static uint64_t size(const T& value) {
+  [[gnu::noinline]] static uint64_t size(const T& value) {
     return value.template serializedSize<Writer>();
   }
 };
@@ -244,10 +247,10 @@ constexpr bool anyIndex(Function&& function) {
 
 template <typename R>
 struct FieldsOf {
-  static constexpr auto list = R::fields().infos;
-  static constexpr size_t count = std::tuple_size_v<decltype(list)>;
+  static constexpr const auto& list = fieldsOf<R>.infos;
+  static constexpr size_t count = std::tuple_size_v<std::remove_cvref_t<decltype(list)>>;
   template <size_t I>
-  static constexpr int16_t id = std::tuple_element_t<I, decltype(list)>::id;
+  static constexpr int16_t id = std::tuple_element_t<I, std::remove_cvref_t<decltype(list)>>::id;
   template <size_t I>
   static constexpr auto member = std::get<I>(list).member;
   template <size_t I>
@@ -340,7 +343,7 @@ void Record<Self>::read(Reader& reader) {
 
 template <typename Self>
 template <typename Writer>
-uint32_t Record<Self>::write(Writer& writer) const {
+[[gnu::flatten]] uint32_t Record<Self>::write(Writer& writer) const {
   uint64_t size = writer.writeStructBegin(getClassName());
   visit(self(), [&](const auto& info, const auto& member) {
     using Kind = detail::MemberKind<std::remove_cvref_t<decltype(member)>>;
@@ -358,7 +361,7 @@ uint32_t Record<Self>::write(Writer& writer) const {
 
 template <typename Self>
 template <typename Writer>
-uint32_t Record<Self>::serializedSize() const {
+[[gnu::flatten]] uint32_t Record<Self>::serializedSize() const {
   uint64_t size = Writer::kStopSize;
   visit(self(), [&](const auto&, const auto& member) {
     using Kind = detail::MemberKind<std::remove_cvref_t<decltype(member)>>;

@@ -27,6 +27,8 @@
 //     }
 //   };
 //
+// All members at once, the base first:   FdMetadata{{}, 5, 1}
+//
 // Everything else follows from that list: comparison, clear(), and the readers, writers and sizes in Record-inl.h,
 // which the .cpp file of the record's header instantiates for the protocols the record travels in.
 namespace sorvel {
@@ -177,22 +179,25 @@ inline constexpr bool isOptionalMember<Field<T>> = true;
 template <typename T>
 inline constexpr bool isOptionalMember<Boxed<T>> = true;
 
+template <typename R>
+inline constexpr auto fieldsOf = R::fields();
+
 }  // namespace detail
 
 template <typename Self>
 struct Record {
   // Calls visitor(info, member) for every member, in order.
   template <typename R, typename Visitor>
-  static constexpr void visit(R& record, Visitor&& visitor) {
-    std::apply([&](const auto&... info) { (visitor(info, record.*info.member), ...); }, Self::fields().infos);
+  static void visit(R& record, Visitor&& visitor) {
+    std::apply([&](const auto&... info) { (visitor(info, record.*info.member), ...); }, detail::fieldsOf<Self>.infos);
   }
 
-  static constexpr std::string_view getClassName() { return Self::fields().className; }
+  static constexpr std::string_view getClassName() { return detail::fieldsOf<Self>.className; }
   // The name at a position from 1 on; empty for 0.
   static std::string_view getFieldName(size_t position) {
     std::string_view result;
     std::apply([&](const auto&... info) { (void)((position-- == 1 ? (result = info.name, true) : false) || ...); },
-               Self::fields().infos);
+               detail::fieldsOf<Self>.infos);
     return result;
   }
 
@@ -214,13 +219,13 @@ struct Record {
 
   friend bool operator==(const Self& a, const Self& b) {
     return std::apply([&](const auto&... info) { return ((a.*info.member == b.*info.member) && ...); },
-                      Self::fields().infos);
+                      detail::fieldsOf<Self>.infos);
   }
   // Member by member, in order. Not for records that hold maps.
   friend bool operator<(const Self& a, const Self& b) {
     int order = 0;
     std::apply([&](const auto&... info) { (void)((order = compare(a.*info.member, b.*info.member)) || ...); },
-               Self::fields().infos);
+               detail::fieldsOf<Self>.infos);
     return order < 0;
   }
 

@@ -39,8 +39,8 @@ class BinaryProtocolWriter : public protocol::WriterBase {
 
   explicit BinaryProtocolWriter(tavrin::IOBufQueue* queue, uint64_t growth = kWriterGrowth,
                                 ExternalBufferSharing sharing = ExternalBufferSharing::COPY)
-      : BinaryProtocolWriter(tavrin::io::QueueWriter(queue, growth), sharing) {}
-  explicit BinaryProtocolWriter(tavrin::io::QueueWriter out,
+      : WriterBase(queue, growth, sharing) {}
+  explicit BinaryProtocolWriter(tavrin::io::QueueWriter&& out,
                                 ExternalBufferSharing sharing = ExternalBufferSharing::COPY)
       : WriterBase(std::move(out), sharing) {}
 
@@ -76,7 +76,7 @@ class BinaryProtocolWriter : public protocol::WriterBase {
   uint32_t writeString(std::string_view text) {
     requireWireSize(text.size());
     writeI32(static_cast<int32_t>(text.size()));
-    out_.push(text.data(), text.size());
+    writeBytes(text);
     return static_cast<uint32_t>(kLengthSize + text.size());
   }
   uint32_t writeBinary(std::string_view bytes) { return writeString(bytes); }

@@ -28,7 +28,7 @@ TType typeOf(uint8_t code) {
 uint32_t CompactProtocolWriter::writeMessageBegin(std::string_view name, MessageType type, int32_t sequenceId) {
   uint32_t size = writeRaw(kProtocolId);
   size += writeRaw(static_cast<uint8_t>(static_cast<int32_t>(type) << 5 | kVersion));
-  size += writeVarint32(static_cast<uint32_t>(sequenceId));
+  size += writeVarint(static_cast<uint32_t>(sequenceId));
   return size + writeString(name);
 }
 
@@ -36,13 +36,13 @@ uint32_t CompactProtocolWriter::writeListBegin(TType elementType, uint32_t size)
   enterLevel();
   uint8_t code = protocol::compactCode(elementType);
   if (size <= 14) return writeRaw(static_cast<uint8_t>(size << 4 | code));
-  return writeRaw(0xf0 | code) + writeVarint32(size);
+  return writeRaw(0xf0 | code) + writeVarint(size);
 }
 
 uint32_t CompactProtocolWriter::writeMapBegin(TType keyType, TType valueType, uint32_t size) {
   enterLevel();
   if (size == 0) return writeRaw(0);
-  uint32_t header = writeVarint32(size);
+  uint32_t header = writeVarint(size);
   return header +
          writeRaw(static_cast<uint8_t>(protocol::compactCode(keyType) << 4 | protocol::compactCode(valueType)));
 }
@@ -50,7 +50,7 @@ uint32_t CompactProtocolWriter::writeMapBegin(TType keyType, TType valueType, ui
 uint32_t CompactProtocolWriter::writeBinary(const tavrin::IOBuf& chain) {
   size_t length = chain.totalChainLength();
   requireWireSize(length);
-  uint32_t header = writeVarint32(static_cast<uint32_t>(length));
+  uint32_t header = writeVarint(static_cast<uint32_t>(length));
   writeChain(chain, length);
   return header + static_cast<uint32_t>(length);
 }
@@ -114,6 +114,7 @@ T CompactProtocolReader::readLongVarint() {
   constexpr size_t kMaxSize = (sizeof(T) * 8 + 6) / 7;
   auto decode = [](auto&& nextByte) {
     T value = 0;
+#pragma GCC unroll 10
     for (size_t i = 0; i < kMaxSize; ++i) {
       uint8_t byte = nextByte();
       value |= static_cast<T>(byte & 0x7f) << (7 * i);

@@ -58,8 +58,8 @@ class CompactProtocolWriter : public protocol::WriterBase {
 
   explicit CompactProtocolWriter(tavrin::IOBufQueue* queue, uint64_t growth = kWriterGrowth,
                                  ExternalBufferSharing sharing = ExternalBufferSharing::COPY)
-      : CompactProtocolWriter(tavrin::io::QueueWriter(queue, growth), sharing) {}
-  explicit CompactProtocolWriter(tavrin::io::QueueWriter out,
+      : WriterBase(queue, growth, sharing) {}
+  explicit CompactProtocolWriter(tavrin::io::QueueWriter&& out,
                                  ExternalBufferSharing sharing = ExternalBufferSharing::COPY)
       : WriterBase(std::move(out), sharing) {}
 
@@ -98,15 +98,15 @@ class CompactProtocolWriter : public protocol::WriterBase {
   }
   uint32_t writeByte(int8_t value) { return writeRaw(static_cast<uint8_t>(value)); }
   uint32_t writeI16(int16_t value) { return writeI32(value); }
-  uint32_t writeI32(int32_t value) { return writeVarint32(util::zigzagEncode(value)); }
-  uint32_t writeI64(int64_t value) { return writeVarint64(util::zigzagEncode(value)); }
+  uint32_t writeI32(int32_t value) { return writeVarint(util::zigzagEncode(value)); }
+  uint32_t writeI64(int64_t value) { return writeVarint(util::zigzagEncode(value)); }
   uint32_t writeFloat(float value) { return out_.writeBE(std::bit_cast<uint32_t>(value)), 4; }
   uint32_t writeDouble(double value) { return out_.writeBE(std::bit_cast<uint64_t>(value)), 8; }
 
   uint32_t writeString(std::string_view text) {
     requireWireSize(text.size());
-    uint32_t header = writeVarint32(static_cast<uint32_t>(text.size()));
-    out_.push(text.data(), text.size());
+    uint32_t header = writeVarint(static_cast<uint32_t>(text.size()));
+    writeBytes(text);
     return header + static_cast<uint32_t>(text.size());
   }
   uint32_t writeBinary(std::string_view bytes) { return writeString(bytes); }
@@ -114,7 +114,13 @@ class CompactProtocolWriter : public protocol::WriterBase {
   uint32_t writeStringMap(const StringMap& map) { return protocol::writeTextMap(*this, map); }
 
  private:
-  uint32_t writeRaw(uint8_t byte) { return out_.write(byte), 1; }
+  uint32_t writeRaw(uint8_t byte) {
+    out_.ensureWritable(1);
+    // Unlike a uint8_t, this can't alias the writer's own members, which then stay in registers.
+    *reinterpret_cast<char8_t*>(out_.writableData()) = byte;
+    out_.commit(1);
+    return 1;
+  }
   uint32_t writeFieldHeader(uint8_t code, int16_t id) {
     int distance = id - lastFieldId_;
     lastFieldId_ = id;
@@ -122,17 +128,13 @@ class CompactProtocolWriter : public protocol::WriterBase {
       return writeRaw(static_cast<uint8_t>(distance << 4 | code));
     return writeRaw(code) + writeI16(id);
   }
-  uint32_t writeVarint32(uint32_t value) {
-    if (value < 0x80) return writeRaw(static_cast<uint8_t>(value));
-    out_.ensureWritable(8);
-    return commitVarint(value);
+  template <typename T>
+  uint32_t writeVarint(T value) {
+    return value < 0x80 ? writeRaw(static_cast<uint8_t>(value)) : writeLongVarint(value);
   }
-  uint32_t writeVarint64(uint64_t value) {
-    if (value < 0x80) return writeRaw(static_cast<uint8_t>(value));
-    out_.ensureWritable(util::kMaxVarint64);
-    return commitVarint(value);
-  }
-  uint32_t commitVarint(uint64_t value) {
+  template <typename T>
+  uint32_t writeLongVarint(T value) {
+    out_.ensureWritable(sizeof(T) == 4 ? 8 : util::kMaxVarint64);
     size_t size = util::writeVarintWide(value, out_.writableData());
     out_.commit(size);
     return static_cast<uint32_t>(size);

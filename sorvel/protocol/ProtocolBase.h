@@ -28,7 +28,9 @@ class WriterBase {
   uint32_t writeMapEnd() { return leaveLevel(); }
 
  protected:
-  WriterBase(tavrin::io::QueueWriter out, ExternalBufferSharing sharing)
+  WriterBase(tavrin::IOBufQueue* queue, uint64_t growth, ExternalBufferSharing sharing)
+      : depthBudget_(initProtocolDepthLimit()), out_(queue, growth), sharing_(sharing) {}
+  WriterBase(tavrin::io::QueueWriter&& out, ExternalBufferSharing sharing)
       : depthBudget_(initProtocolDepthLimit()), out_(std::move(out)), sharing_(sharing) {}
 
   void enterLevel() {
@@ -42,6 +44,14 @@ class WriterBase {
   static void requireWireSize(uint64_t size) {
     if (size > kMaxWireSize) [[unlikely]]
       TProtocolException::raiseSizeLimitExceeded(size, kMaxWireSize);
+  }
+  void writeBytes(std::string_view bytes) {
+    if (bytes.size() <= out_.length()) [[likely]] {
+      bytes.copy(reinterpret_cast<char*>(out_.writableData()), bytes.size());
+      out_.commit(bytes.size());
+    } else {
+      out_.push(bytes.data(), bytes.size());
+    }
   }
   // Links the chain, or copies it where it holds bytes that it doesn't own.
   void writeChain(const tavrin::IOBuf& chain, size_t length);

@@ -15,7 +15,7 @@ class SimpleJSONProtocolWriter : public protocol::WriterBase {
   using TType = protocol::TType;
 
   explicit SimpleJSONProtocolWriter(tavrin::IOBufQueue* queue, uint64_t growth = kWriterGrowth)
-      : WriterBase(tavrin::io::QueueWriter(queue, growth), ExternalBufferSharing::COPY) {}
+      : WriterBase(queue, growth, ExternalBufferSharing::COPY) {}
 
   uint32_t writeStructBegin(std::string_view) { return beginObject(); }
   uint32_t writeStructEnd() { return endObject(); }

@@ -17,19 +17,20 @@ constexpr size_t varintSize(uint64_t value) { return (static_cast<size_t>(std::b
 size_t writeVarint32(uint32_t value, uint8_t* out);
 size_t writeVarint64(uint64_t value, uint8_t* out);
 
-// As above, without a loop. It may touch 8 bytes of `out`, or 10 for a value of more than 56 bits.
-inline size_t writeVarintWide(uint64_t value, uint8_t* out) {
+// As above, without a loop. It may touch 8 bytes of `out`, or 10 for a uint64_t.
+template <typename T>
+size_t writeVarintWide(T value, uint8_t* out) {
   size_t size = varintSize(value);
   // Spread groups of 28, 14 and then 7 bits over the bytes.
   uint64_t groups = value & 0x00ff'ffff'ffff'ffff;
   groups = (groups & 0x00ff'ffff'f000'0000) << 4 | (groups & 0x0000'0000'0fff'ffff);
   groups = (groups & 0x0fff'c000'0fff'c000) << 2 | (groups & 0x0000'3fff'0000'3fff);
   groups = (groups & 0x3f80'3f80'3f80'3f80) << 1 | (groups & 0x007f'007f'007f'007f);
-  if (size <= 8) {
+  if (sizeof(T) == 4 || size <= 8) {
     groups |= 0x0080'8080'8080'8080 >> (64 - 8 * size);
   } else {
     groups |= 0x8080'8080'8080'8080;
-    out[8] = static_cast<uint8_t>(value >> 56);  // bit 63 lands where a tenth byte is announced
+    out[8] = static_cast<uint8_t>(uint64_t{value} >> 56);  // bit 63 lands where a tenth byte is announced
     out[9] = 1;
   }
   static_assert(std::endian::native == std::endian::little);
