@@ -171,4 +171,19 @@ TEST(QueueWriterTest, TheLastThatNeededRoomHoldsTheCache) {
 }
 
 }  // namespace
+TEST(QueueWriter, NumbersOfEveryKindKeepTheirValueInBothByteOrders) {
+  IOBufQueue queue;
+  QueueWriter writer(&queue, 64);
+  writer.writeBE(-1.5);
+  writer.writeLE(2.25f);
+  writer.writeBE(uint64_t{1} << 40);
+  writer.flushCache();
+  auto bytes = queue.move();
+  EXPECT_EQ(bytes->data()[0], 0xbf);
+  Cursor cursor(bytes.get());
+  EXPECT_EQ(cursor.readBE<double>(), -1.5);
+  EXPECT_EQ(cursor.readLE<float>(), 2.25f);
+  EXPECT_EQ(cursor.readBE<uint64_t>(), uint64_t{1} << 40);
+}
+
 }  // namespace tavrin::io
