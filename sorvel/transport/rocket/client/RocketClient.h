@@ -18,7 +18,6 @@
 #include "sorvel/transport/rocket/framing/Frames.h"
 #include "sorvel/transport/rocket/framing/Parser.h"
 #include "sorvel/transport/rocket/payload/PayloadSerializer.h"
-#include "tavrin/Expected.h"
 #include "tavrin/Function.h"
 #include "tavrin/Try.h"
 #include "tavrin/io/async/AsyncTransport.h"
@@ -32,7 +31,8 @@ class KeepAliveWatcher;
 class OpenStream;
 
 // One connection as a client: requests, streams and sinks over frames. Loop thread only; destroyed through destroy().
-// Each request and stream gets exactly one ending, also when the connection goes.
+// Each request and stream gets exactly one ending, also when the connection goes. A destroyed client lives on until its
+// requests and writes are done: closeNow() ends them at once.
 class RocketClient : public virtual tavrin::DelayedDestruction, private tavrin::AsyncWriter::WriteCallback {
  public:
   using WriteResult = RequestContext::WriteResult;
