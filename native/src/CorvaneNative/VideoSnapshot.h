@@ -6,7 +6,8 @@
 
 class AVPacketPtr;
 
-// The last seconds of a video, kept to look at: shows the picture of any time in them. It decodes on a thread of its own.
+// The last seconds of a video, kept to look at: shows the picture of any time in them. It decodes on a thread of its
+// own.
 class VideoSnapshot {
  public:
   using Packets = std::vector<std::shared_ptr<AVPacketPtr>>;
