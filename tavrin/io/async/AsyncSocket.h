@@ -357,6 +357,7 @@ class AsyncSocket : public AsyncSocketTransport {
   bool updateEventRegistration();
   bool updateEventRegistration(uint16_t add, uint16_t remove);
   void ioRead(uint16_t events) noexcept;
+  void drainErrorQueue() noexcept;
   ReadStep processNormalRead();
   ReadStep receiveInBackend(const iovec& place);
   ReadStep handleEndOfFile();

@@ -97,8 +97,16 @@ void AsyncSocket::ioRead(uint16_t events) noexcept {
     TAVRIN_LOG(FATAL) << "AsyncSocket::ioRead() called with unexpected events " << std::hex << events
                       << "(this=" << this << ")";
   }
+  const size_t moved = appBytesReceived_ + rawBytesWritten_;
   if (events & EventHandler::WRITE) handleWrite();
   if ((events & EventHandler::READ) && eventBase_ == base && readCallback_) handleRead();
+  if (appBytesReceived_ + rawBytesWritten_ == moved && eventFlags_ == events) drainErrorQueue();
+}
+
+// Nobody reads the error queue, but the socket stays ready for everything as long as something waits there.
+void AsyncSocket::drainErrorQueue() noexcept {
+  msghdr message{};
+  while (fd_.valid() && calls().recvmsg(fd_, &message, MSG_ERRQUEUE | MSG_DONTWAIT) >= 0) message = {};
 }
 
 void AsyncSocket::handleInitialReadWrite() noexcept {

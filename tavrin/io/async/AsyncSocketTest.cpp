@@ -10,6 +10,8 @@
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <linux/net_tstamp.h>
+#include <netinet/tcp.h>
 
 #include "tavrin/File.h"
 #include "tavrin/io/async/EventBaseBackend.h"
@@ -141,8 +143,11 @@ struct ScriptedCalls : netops::Dispatcher {
 // Accepts one connection on a port of this host and sends back what it reads, on the test's own loop.
 class EchoServer : EventHandler, AsyncReader::ReadCallback, AsyncWriter::WriteCallback {
  public:
-  explicit EchoServer(EventBase* base) : EventHandler(base), base_(base) {
+  // The options hold for the accepted connection too.
+  explicit EchoServer(EventBase* base, const SocketOptionMap& options = emptySocketOptionMap())
+      : EventHandler(base), base_(base) {
     listener_ = netops::socket(AF_INET, SOCK_STREAM, 0);
+    EXPECT_EQ(applySocketOptions(listener_, options, SocketOptionKey::ApplyPos::PRE_BIND), 0);
     sockaddr_in any{};
     any.sin_family = AF_INET;
     any.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
@@ -363,9 +368,14 @@ TEST_F(AsyncSocketTest, EchoesFiftyMegabytesInOrder) {
     bool equal = true;
   };
 
-  EchoServer server(&base);
-  auto socket = AsyncSocket::newSocket(&base, server.address);
-  EXPECT_EQ(socket->setSendBufSize(30000), 0);
+  // Small buffers need small segments: one that doesn't fit the receiver's buffer is sent only after a pause of 200 ms.
+  constexpr auto kPreBind = SocketOptionKey::ApplyPos::PRE_BIND;
+  const SocketOptionMap small{{{IPPROTO_TCP, TCP_MAXSEG, kPreBind}, 1000},
+                              {{SOL_SOCKET, SO_SNDBUF, kPreBind}, 8192},
+                              {{SOL_SOCKET, SO_RCVBUF, kPreBind}, 8192}};
+  EchoServer server(&base, small);
+  auto socket = AsyncSocket::newSocket(&base);
+  socket->connect(nullptr, server.address, 0, small);
   Client client(*socket, pattern, random);
   socket->setReadCallback(&client);
   for (int i = 0; i < 4; ++i) client.writeNext();
@@ -724,6 +734,25 @@ TEST_F(AsyncSocketTest, DeliversPreReceivedDataFirst) {
   while (recorder.received.size() < 29) base.runLoopOnce();
   EXPECT_EQ(recorder.received, "abcde" + std::string(20, 'x') + "more");
   EXPECT_EQ(socket->getAppBytesReceived(), 29u);
+}
+
+// Time stamps of what was sent wait in the socket's error queue, and wake the loop as long as they do.
+TEST_F(AsyncSocketTest, EmptiesTheErrorQueue) {
+  struct Counter : EventBase::CallbackObserver {
+    void callbackStarting(const void*, Kind kind) noexcept override { events += kind == HANDLER; }
+    void callbackStopped(const void*, Kind) noexcept override {}
+    int events = 0;
+  } counter;
+  EchoServer server(&base);
+  auto socket = AsyncSocket::newSocket(&base, server.address);
+  socket->setReadCallback(&recorder);
+  const int stamps = SOF_TIMESTAMPING_TX_SOFTWARE | SOF_TIMESTAMPING_SOFTWARE;
+  ASSERT_EQ(socket->setSockOpt(SOL_SOCKET, SO_TIMESTAMPING, &stamps, sizeof(stamps)), 0);
+  socket->write(nullptr, "hello", 5);
+  while (recorder.received.size() < 5) base.runLoopOnce();
+  base.addCallbackObserver(counter);
+  for (int i = 0; i < 100; ++i) base.runLoopOnce(EVLOOP_NONBLOCK);
+  EXPECT_LE(counter.events, 2);
 }
 
 TEST_F(AsyncSocketTest, ReadFailures) {

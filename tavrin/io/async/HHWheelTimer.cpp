@@ -140,7 +140,7 @@ void HHWheelTimer::scheduleTimeout(Callback* callback, Duration delay) {
   if (idle) nextTick_ = ticksSinceStart(now) + 1;
 
   callback->requestContext_ = RequestContext::saveCurrent();
-  callback->expiration_ = now + std::clamp<nanoseconds>(delay, nanoseconds(1), kLongestDelay);
+  callback->expiration_ = now + std::max<nanoseconds>(std::min<Duration>(delay, kLongestDelay), nanoseconds(1));
   callback->wheel_ = this;
   ++count_;
   const uint64_t wakeUp = file(*callback);
@@ -235,34 +235,31 @@ HHWheelTimer::Wheels::List HHWheelTimer::takeAll() {
   return all;
 }
 
-size_t HHWheelTimer::cancelAllTimeouts() {
+template <typename Tell>
+size_t HHWheelTimer::endAll(Tell tell) {
   if (count_ == 0) return 0;
   DestroyGuard guard(this);
   // Callbacks may cancel others of this list, and schedule new ones in the wheel.
   Wheels::List pending = takeAll();
-  size_t cancelled = 0;
-  for (; !pending.empty(); ++cancelled) {
+  size_t ended = 0;
+  for (; !pending.empty(); ++ended) {
     Callback& callback = pending.front();
     unfile(callback);
-    RequestContextScope scope(callback.requestContext_);
-    callback.timeoutCancelled();
+    tell(callback);
   }
   stopWhenIdle();
-  return cancelled;
+  return ended;
+}
+
+size_t HHWheelTimer::cancelAllTimeouts() {
+  return endAll([](Callback& callback) {
+    RequestContextScope scope(callback.requestContext_);
+    callback.timeoutCancelled();
+  });
 }
 
 size_t HHWheelTimer::dropAllTimeouts() {
-  if (count_ == 0) return 0;
-  DestroyGuard guard(this);
-  Wheels::List pending = takeAll();
-  size_t dropped = 0;
-  for (; !pending.empty(); ++dropped) {
-    Callback& callback = pending.front();
-    unfile(callback);
-    callback.timeoutDropped();
-  }
-  stopWhenIdle();
-  return dropped;
+  return endAll([](Callback& callback) { callback.timeoutDropped(); });
 }
 
 }  // namespace tavrin

@@ -82,6 +82,8 @@ class HHWheelTimerBase<std::chrono::milliseconds> : private AsyncTimeout, public
   void cascade();
   void armFor(uint64_t tick, std::chrono::steady_clock::time_point now);
   detail::IntrusiveList<Callback, HHWheelTimerBase> takeAll();
+  template <typename Tell>
+  size_t endAll(Tell tell);
 
   const Duration interval_;
   const Duration defaultTimeout_;

@@ -197,6 +197,18 @@ TEST(HHWheelTimer, FunctionsRunOnceAlsoWhenTheWheelGoes) {
   EXPECT_EQ(ran, 2);
 }
 
+TEST(HHWheelTimer, ForEverNeverEnds) {
+  ManualManager manager;
+  auto wheel = HHWheelTimer::newTimer(&manager, 10ms);
+  TestCallback callback;
+  bool fired = false;
+  callback.onExpired = [&] { fired = true; };
+  wheel->scheduleTimeout(&callback, milliseconds::max());
+  manager.advance(1h);
+  EXPECT_FALSE(fired);
+  callback.cancelTimeout();
+}
+
 TEST(HHWheelTimer, CancelledTimersLeaveNoTimerBehind) {
   ManualManager manager;
   auto wheel = HHWheelTimer::newTimer(&manager, 10ms);
