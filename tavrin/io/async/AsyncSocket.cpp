@@ -98,6 +98,7 @@ AsyncSocket::AsyncSocket(AsyncSocket* old)
       preReceivedData_(std::move(old->preReceivedData_)),
       netopsDispatcher_(old->netopsDispatcher_),
       tcpInfoDispatcher_(old->tcpInfoDispatcher_),
+      observers_(std::exchange(old->observers_, {})),
       appBytesWritten_(old->appBytesWritten_),
       rawBytesWritten_(old->rawBytesWritten_),
       totalAppBytesScheduledForWrite_(old->appBytesWritten_),
@@ -114,7 +115,8 @@ AsyncSocket::AsyncSocket(AsyncSocket* old)
   if (connecting() && updateEventRegistration(EventHandler::WRITE, 0) && connectTimeout_ > 0) {
     writeTimeout_.scheduleTimeout(static_cast<uint32_t>(connectTimeout_));
   }
-  observers_.moved(*old, *this);
+  old->lifecycleObservers_.tell([&](LifecycleObserver& observer) { observer.onMoved(old, this); });
+  observers_.tell([&](AsyncSocketObserver& observer) { observer.onObjectMoved(old, this); });
 }
 
 AsyncSocket::AsyncSocket(EventBase* base, const SocketAddress& address, uint32_t connectTimeout, bool useZeroCopy)
@@ -130,7 +132,8 @@ AsyncSocket::AsyncSocket(EventBase* base, const std::string& numericHost, uint16
 AsyncSocket::~AsyncSocket() {
   TAVRIN_VLOG(7) << "actual destruction of AsyncSocket(this=" << this << ", evb=" << eventBase_ << ", fd=" << fd_
                  << ", state=" << int(state_) << ")";
-  observers_.destroyed(*this);
+  lifecycleObservers_.tell([this](LifecycleObserver& observer) { observer.onDestroyed(this); });
+  observers_.tell([this](AsyncSocketObserver& observer) { observer.onObjectDestroyed(this); });
 }
 
 void AsyncSocket::destroy() {
@@ -320,14 +323,17 @@ void AsyncSocket::connectCompleted() {
 
 void AsyncSocket::invokeConnectAttempt() {
   TAVRIN_VLOG(5) << "AsyncSocket(this=" << this << ", fd=" << fd_ << "): connect attempt";
-  observers_.connectAttempt(*this);
+  tellObservers([&](AsyncSocketObserverInterface& observer) { observer.onConnectAttempt(this); });
 }
 
 void AsyncSocket::invokeConnectSuccess() {
   TAVRIN_VLOG(5) << "AsyncSocket(this=" << this << ", fd=" << fd_ << "): connect success invoked";
   connectEndTime_ = std::chrono::steady_clock::now();
   establishedTime_ = connectEndTime_;
-  observers_.connectSuccess(*this);
+  tellObservers([&](AsyncSocketObserverInterface& observer) { observer.onConnectSuccess(this); });
+  bool byteEvents = false;
+  lifecycleObservers_.tell([&](LifecycleObserver& observer) { byteEvents |= observer.config().byteEvents; });
+  if (byteEvents) enableByteEvents();
   if (auto* callback = std::exchange(connectCallback_, nullptr)) callback->connectSuccess();
 }
 
@@ -335,7 +341,9 @@ void AsyncSocket::invokeConnectErr(const AsyncSocketException& exception) {
   TAVRIN_VLOG(5) << "AsyncSocket(this=" << this << ", fd=" << fd_
                  << "): connect err invoked with ex: " << exception.what();
   connectEndTime_ = std::chrono::steady_clock::now();
-  if (connecting() || error()) observers_.connectError(*this, exception);
+  if (connecting() || error()) {
+    tellObservers([&](AsyncSocketObserverInterface& observer) { observer.onConnectError(this, exception); });
+  }
   if (auto* callback = std::exchange(connectCallback_, nullptr)) callback->connectErr(exception);
 }
 
@@ -350,11 +358,11 @@ void AsyncSocket::invalidState(ConnectCallback* callback) {
   const AsyncSocketException exception(AsyncSocketException::ALREADY_OPEN,
                                        "connect() called with socket in invalid state");
   connectEndTime_ = std::chrono::steady_clock::now();
-  if (connecting() || error()) observers_.connectError(*this, exception);
-  const bool ended = state_ == SocketState::CLOSED || error();
-  if (!ended) startFail();
-  if (callback) callback->connectErr(exception);
-  if (!ended) finishFail(exception);
+  // Those of a socket in use hear of its failure.
+  if (error()) tellObservers([&](AsyncSocketObserverInterface& observer) { observer.onConnectError(this, exception); });
+  refuse(exception, [&] {
+    if (callback) callback->connectErr(exception);
+  });
 }
 
 // --- Closing
@@ -465,7 +473,7 @@ void AsyncSocket::stopIo() {
 }
 
 void AsyncSocket::closeFd() {
-  observers_.closing(*this);
+  tellObservers([&](AsyncSocketObserverInterface& observer) { observer.onClose(this); });
   const NetworkSocket socket = std::exchange(fd_, NetworkSocket());
   if (!socket.valid()) return;
   if (auto set = shutdownSocketSet_.lock()) {
@@ -553,7 +561,7 @@ void AsyncSocket::attachEventBase(EventBase* base) {
   if (updateEventRegistration() && hasPreReceivedData()) continueInLoop();
   waitToWrite("attachEventBase", "failed to schedule send timeout");
   if (evbChangeCallback_) evbChangeCallback_->evbAttached(this);
-  observers_.loopAttached(*this, base);
+  tellObservers([&](AsyncSocketObserverInterface& observer) { observer.onLoopAttached(this, base); });
 }
 
 void AsyncSocket::detachEventBase() {
@@ -566,13 +574,13 @@ void AsyncSocket::detachEventBase() {
   ioHandler_.detachEventBase();
   writeTimeout_.detachEventBase();
   if (evbChangeCallback_) evbChangeCallback_->evbDetached(this);
-  observers_.loopDetached(*this, old);
+  tellObservers([&](AsyncSocketObserverInterface& observer) { observer.onLoopDetached(this, old); });
 }
 
 void AsyncSocket::attachFd() {
   TAVRIN_VLOG(6) << "AsyncSocket::attachFd(this=" << this << ", fd=" << fd_ << ", evb=" << eventBase_
                  << " , state=" << int(state_) << ", events=" << std::hex << eventFlags_;
-  observers_.handleAttached(*this);
+  tellObservers([&](AsyncSocketObserverInterface& observer) { observer.onHandleAttached(this); });
   if (auto set = shutdownSocketSet_.lock()) set->add(fd_);
   ioHandler_.changeHandlerFD(fd_);
 }
@@ -581,7 +589,7 @@ NetworkSocket AsyncSocket::detachNetworkSocket() {
   TAVRIN_VLOG(6) << "AsyncSocket::detachFd(this=" << this << ", fd=" << fd_ << ", evb=" << eventBase_
                  << ", state=" << int(state_) << ", events=" << std::hex << eventFlags_;
   DestroyGuard guard(this);
-  observers_.handleDetached(*this);
+  tellObservers([&](AsyncSocketObserverInterface& observer) { observer.onHandleDetached(this); });
   if (fd_.valid()) {
     if (auto set = shutdownSocketSet_.lock()) set->remove(fd_);
   }
@@ -722,10 +730,7 @@ void AsyncSocket::setErrMessageCB(ErrMessageCallback* callback) {
                  << ") called in invalid state " << int(state_);
   const AsyncSocketException exception(AsyncSocketException::NOT_OPEN,
                                        "This platform does not support socket error message notifications");
-  const bool ended = state_ == SocketState::CLOSED || error();
-  if (!ended) startFail();
-  callback->errMessageError(exception);
-  if (!ended) finishFail(exception);
+  refuse(exception, [&] { callback->errMessageError(exception); });
 }
 
 }  // namespace tavrin

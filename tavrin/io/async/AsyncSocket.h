@@ -88,6 +88,8 @@ class AsyncSocket : public AsyncSocketTransport {
     virtual void evbDetached(AsyncSocket* socket) = 0;
   };
 
+  using LifecycleObserver = AsyncSocketLifecycleObserver;
+
   // Told when writes begin to wait, and when none waits any more.
   class EgressBufferCallback {
    public:
@@ -149,8 +151,7 @@ class AsyncSocket : public AsyncSocketTransport {
   std::unique_ptr<IOBuf> takePreReceivedData() override { return std::move(preReceivedData_); }
   virtual void setReadAncillaryDataCB(ReadAncillaryDataCallback* callback);
   virtual ReadAncillaryDataCallback* getReadAncillaryDataCallback() const { return readAncillaryDataCallback_; }
-  // Left for event backends that receive themselves.
-  void setRecvmsgEventCallback(void* callback) { ioHandler_.setRecvmsgCallback(callback); }
+  void setRecvmsgEventCallback(void* callback) override { ioHandler_.setRecvmsgCallback(callback); }
   // Not supported: a callback is told so at once, and a socket in use fails.
   virtual void setErrMessageCB(ErrMessageCallback* callback);
   virtual ErrMessageCallback* getErrMessageCallback() const { return nullptr; }
@@ -214,6 +215,19 @@ class AsyncSocket : public AsyncSocketTransport {
   virtual void setTcpInfoDispatcher(std::shared_ptr<TcpInfoDispatcher> calls) { tcpInfoDispatcher_ = std::move(calls); }
   virtual std::shared_ptr<TcpInfoDispatcher> getTcpInfoDispatcher() const { return tcpInfoDispatcher_; }
 
+  // Observers. One of each kind that is added as a pointer must be removed before it is destroyed.
+  // Ends the process when the observer is there already.
+  virtual void addLifecycleObserver(LifecycleObserver* observer);
+  // False when it wasn't there.
+  virtual bool removeLifecycleObserver(LifecycleObserver* observer);
+  virtual std::vector<LifecycleObserver*> getLifecycleObservers() const { return lifecycleObservers_.list(); }
+  // False when it is there already.
+  bool addObserver(AsyncSocketObserver* observer) { return addObserver(ObserverList::notOwned(observer)); }
+  bool addObserver(std::shared_ptr<AsyncSocketObserver> observer);
+  bool removeObserver(AsyncSocketObserver* observer);
+  bool removeObserver(const std::shared_ptr<AsyncSocketObserver>& observer) { return removeObserver(observer.get()); }
+  size_t observerCount() const { return observers_.list().size(); }
+
   size_t getAppBytesWritten() const override { return appBytesWritten_; }
   size_t getRawBytesWritten() const override { return rawBytesWritten_; }
   size_t getAppBytesReceived() const override { return appBytesReceived_; }
@@ -274,6 +288,8 @@ class AsyncSocket : public AsyncSocketTransport {
   virtual void invokeConnectAttempt();
   virtual void invokeConnectSuccess();
   virtual void invokeConnectErr(const AsyncSocketException& exception);
+  // Not supported: tells those who asked for them.
+  virtual void enableByteEvents();
   virtual void handleConnect() noexcept;
   virtual void handleInitialReadWrite() noexcept;
 
@@ -338,6 +354,8 @@ class AsyncSocket : public AsyncSocketTransport {
   class BytesWriteRequest;
   class BackendReceive;
 
+  using ObserverList = detail::ObserverList<AsyncSocketObserver>;
+
   netops::Dispatcher& calls() const { return netopsDispatcher_ ? *netopsDispatcher_ : *netops::defaultDispatcher(); }
   // "this=0x..., fd=..., state=..." for logs.
   std::string describe() const;
@@ -374,6 +392,14 @@ class AsyncSocket : public AsyncSocketTransport {
   void writeQueueEmptied();
   WriteResult connectInsteadOfFastOpen(int error, const sockaddr* address, socklen_t length);
 
+  template <typename Event>
+  void tellObservers(Event event) {
+    lifecycleObservers_.tell(event);
+    observers_.tell(event);
+  }
+  // Asks the observers about a send. `room` is for the vectors, should the send end earlier.
+  void applyPreWriteRequests(const iovec*& vectors, size_t& count, uint32_t& flags, iovec* room);
+
   void timeoutExpired() noexcept;
   void startFail();
   void finishFail(const AsyncSocketException& exception);
@@ -385,10 +411,12 @@ class AsyncSocket : public AsyncSocketTransport {
                  const AsyncSocketException& exception);
   void failFirstWrite(const AsyncSocketException& exception);
   void failAllWrites(const AsyncSocketException& exception);
+  // Something was asked for that the socket can't do now. `tell` informs whoever asked; a socket in use fails.
+  template <typename Tell>
+  void refuse(const AsyncSocketException& exception, Tell tell);
   void invalidState(ConnectCallback* callback);
   void invalidState(ReadCallback* callback);
   void invalidState(WriteCallback* callback);
-  void invalidState(ErrMessageCallback* callback);
   void stopIo();
   void closeFd();
 
@@ -417,7 +445,9 @@ class AsyncSocket : public AsyncSocketTransport {
   std::weak_ptr<ShutdownSocketSet> shutdownSocketSet_;
   std::shared_ptr<netops::Dispatcher> netopsDispatcher_;
   std::shared_ptr<TcpInfoDispatcher> tcpInfoDispatcher_;
-  AsyncSocketObservers observers_;
+  detail::ObserverList<LifecycleObserver> lifecycleObservers_;
+  ObserverList observers_;
+  std::unique_ptr<AsyncSocketException> byteEventsFailure_;  // once somebody asked for them
 
   size_t appBytesReceived_ = 0;
   size_t appBytesWritten_ = 0;
@@ -441,5 +471,13 @@ class AsyncSocket : public AsyncSocketTransport {
 // The part of the vectors from byte `start` to byte `end`, both included, counted over all of them. The destination
 // has room for as many vectors as there are; returns how many it took.
 size_t splitIovecRange(size_t start, size_t end, const iovec* source, size_t count, iovec* destination);
+
+template <typename Tell>
+void AsyncSocket::refuse(const AsyncSocketException& exception, Tell tell) {
+  const bool ended = state_ == SocketState::CLOSED || error();
+  if (!ended) startFail();
+  tell();
+  if (!ended) finishFail(exception);
+}
 
 }  // namespace tavrin

@@ -1,27 +1,168 @@
 #pragma once
 
+#include <algorithm>
+#include <chrono>
+#include <cstddef>
+#include <cstdint>
+#include <limits>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include <sys/uio.h>
+
 #include "tavrin/io/async/AsyncSocketException.h"
-#include "tavrin/net/NetworkSocket.h"
 
 namespace tavrin {
 
 class AsyncSocket;
 class EventBase;
 
-// Where an AsyncSocket tells of its life, for those who watch sockets without being their reader or writer. Nobody can
-// register yet, so nothing is done.
-class AsyncSocketObservers {
+// What happens to a socket, for those who watch it without being its reader or writer. The calls come on the socket's
+// thread. An observer may add and remove observers in them, but leaves the socket as it is.
+class AsyncSocketObserverInterface {
  public:
-  void closing(AsyncSocket&) {}
-  void connectAttempt(AsyncSocket&) {}
-  void connectSuccess(AsyncSocket&) {}
-  void connectError(AsyncSocket&, const AsyncSocketException&) {}
-  void loopAttached(AsyncSocket&, EventBase*) {}
-  void loopDetached(AsyncSocket&, EventBase*) {}
-  void handleAttached(AsyncSocket&) {}
-  void handleDetached(AsyncSocket&) {}
-  void moved(AsyncSocket& /*from*/, AsyncSocket& /*to*/) {}
-  void destroyed(AsyncSocket&) {}
+  using TimePoint = std::chrono::steady_clock::time_point;
+
+  // Bytes that are about to be sent. Offsets count all bytes that the socket sends.
+  struct PreWriteState {
+    size_t startOffset;
+    size_t endOffset;  // of the last byte
+    uint32_t flags;
+    TimePoint when;
+    const iovec* vectors;
+    size_t vectorCount;
+  };
+
+  // What observers want of such a send.
+  class PreWriteRequests {
+   public:
+    void addFlags(uint32_t flags) { flags_ |= flags; }
+    // The send ends with that byte, and then has these flags; the rest follows in another. The first such byte counts.
+    void splitAfter(size_t offset, uint32_t flags = 0) {
+      if (offset < splitOffset_) {
+        splitOffset_ = offset;
+        flagsAtSplit_ = 0;
+      }
+      if (offset == splitOffset_) flagsAtSplit_ |= flags;
+    }
+
+   private:
+    friend class AsyncSocket;
+    uint32_t flags_ = 0;
+    size_t splitOffset_ = std::numeric_limits<size_t>::max();
+    uint32_t flagsAtSplit_ = 0;
+  };
+
+  // The kernel did something with a byte that was sent.
+  struct ByteEvent {
+    size_t offset;
+    size_t bytesInSend;
+    uint32_t flags;
+    TimePoint when;
+  };
+
+  virtual ~AsyncSocketObserverInterface() = default;
+
+  virtual void onClose(AsyncSocket*) noexcept {}
+  virtual void onConnectAttempt(AsyncSocket*) noexcept {}
+  virtual void onConnectSuccess(AsyncSocket*) noexcept {}
+  virtual void onConnectError(AsyncSocket*, const AsyncSocketException&) noexcept {}
+  virtual void onLoopAttached(AsyncSocket*, EventBase*) noexcept {}
+  virtual void onLoopDetached(AsyncSocket*, EventBase*) noexcept {}
+  // Byte events are not offered: those who ask for them hear that they are unavailable.
+  virtual void onByteEvent(AsyncSocket*, const ByteEvent&) noexcept {}
+  virtual void onByteEventsEnabled(AsyncSocket*) noexcept {}
+  virtual void onByteEventsUnavailable(AsyncSocket*, const AsyncSocketException&) noexcept {}
+  virtual void onPreWrite(AsyncSocket*, const PreWriteState&, PreWriteRequests&) noexcept {}
+  virtual void onHandleDetached(AsyncSocket*) noexcept {}
+  virtual void onHandleAttached(AsyncSocket*) noexcept {}
 };
+
+// Stays with the socket that it was added to.
+class AsyncSocketLifecycleObserver : public AsyncSocketObserverInterface {
+ public:
+  struct Config {
+    bool byteEvents = false;
+    bool preWrites = false;  // onPreWrite()
+  };
+
+  AsyncSocketLifecycleObserver() = default;
+  explicit AsyncSocketLifecycleObserver(Config config) : config_(config) {}
+  const Config& config() const { return config_; }
+
+  // The connection went over to another socket.
+  virtual void onMoved(AsyncSocket* /*from*/, AsyncSocket* /*to*/) noexcept {}
+  virtual void onObserverAttached(AsyncSocket*) noexcept {}
+  virtual void onObserverDetached(AsyncSocket*) noexcept {}
+  virtual void onDestroyed(AsyncSocket*) noexcept {}
+
+ private:
+  const Config config_;
+};
+
+// Follows the connection when it goes over to another socket.
+class AsyncSocketObserver : public AsyncSocketObserverInterface {
+ public:
+  virtual void onAttached(AsyncSocket*) noexcept {}
+  virtual void onDetached(AsyncSocket*) noexcept {}
+  virtual void onObjectDestroyed(AsyncSocket*) noexcept {}
+  virtual void onObjectMoved(AsyncSocket* /*from*/, AsyncSocket* /*to*/) noexcept {}
+};
+
+namespace detail {
+
+// Observers in the order in which they came. They may come and go while they are told something.
+template <typename Observer>
+class ObserverList {
+ public:
+  using Reference = std::shared_ptr<Observer>;
+
+  // For observers that their owner keeps.
+  static Reference notOwned(Observer* observer) { return Reference(std::shared_ptr<void>(), observer); }
+
+  // False when it is there already.
+  bool add(Reference observer) {
+    if (find(observer.get()) != observers_.end()) return false;
+    observers_.push_back(std::move(observer));
+    return true;
+  }
+  // Null when it wasn't there.
+  Reference remove(const Observer* observer) {
+    auto found = find(observer);
+    if (found == observers_.end()) return nullptr;
+    Reference removed = std::move(*found);
+    if (telling_ == 0) observers_.erase(found);
+    return removed;
+  }
+  bool empty() const { return observers_.empty(); }
+  template <typename F>
+  void tell(F&& event) {
+    if (empty()) return;
+    ++telling_;
+    for (size_t i = 0; i < observers_.size(); ++i) {
+      if (const Reference observer = observers_[i]) event(*observer);
+    }
+    if (--telling_ == 0) std::erase(observers_, nullptr);
+  }
+  std::vector<Observer*> list() const {
+    std::vector<Observer*> all;
+    for (const Reference& observer : observers_) {
+      if (observer) all.push_back(observer.get());
+    }
+    return all;
+  }
+
+ private:
+  auto find(const Observer* observer) {
+    return std::find_if(observers_.begin(), observers_.end(),
+                        [observer](const Reference& held) { return held.get() == observer; });
+  }
+
+  std::vector<Reference> observers_;  // null: removed meanwhile
+  int telling_ = 0;
+};
+
+}  // namespace detail
 
 }  // namespace tavrin

@@ -44,10 +44,9 @@ void AsyncSocket::invalidState(ReadCallback* callback) {
                  << ") called in invalid state " << int(state_);
   const AsyncSocketException exception(AsyncSocketException::NOT_OPEN,
                                        "setReadCallback() called with socket in invalid state");
-  const bool ended = state_ == SocketState::CLOSED || error();
-  if (!ended) startFail();
-  if (callback) callback->readErr(exception);
-  if (!ended) finishFail(exception);
+  refuse(exception, [&] {
+    if (callback) callback->readErr(exception);
+  });
 }
 
 void AsyncSocket::setPreReceivedData(std::unique_ptr<IOBuf> data) {

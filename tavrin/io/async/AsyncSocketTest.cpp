@@ -848,6 +848,111 @@ TEST_F(AsyncSocketTest, MayEndWhileItAsksForABuffer) {
   last->destroy();
 }
 
+// --- Watching
+
+// Both kinds of observers hear what happens, each in its order; `onEvent` may change the list.
+template <typename Base>
+struct Watcher : Base {
+  using Base::Base;
+  using Socket = AsyncSocket*;
+  void event(const char* name) {
+    trace += trace.empty() ? name : std::string(" ") + name;
+    if (onEvent) onEvent(name);
+  }
+  void onClose(Socket) noexcept override { event("close"); }
+  void onConnectAttempt(Socket) noexcept override { event("attempt"); }
+  void onConnectSuccess(Socket) noexcept override { event("connected"); }
+  void onConnectError(Socket, const AsyncSocketException&) noexcept override { event("unconnected"); }
+  void onLoopAttached(Socket, EventBase*) noexcept override { event("loop"); }
+  void onLoopDetached(Socket, EventBase*) noexcept override { event("noLoop"); }
+  void onByteEventsUnavailable(Socket, const AsyncSocketException&) noexcept override { event("noByteEvents"); }
+  void onHandleDetached(Socket) noexcept override { event("noHandle"); }
+  void onHandleAttached(Socket) noexcept override { event("handle"); }
+  std::function<void(std::string)> onEvent;
+  std::string trace;
+};
+struct LifecycleWatcher : Watcher<AsyncSocket::LifecycleObserver> {
+  using Watcher::Watcher;
+  void onMoved(Socket, Socket) noexcept override { event("moved"); }
+  void onObserverAttached(Socket) noexcept override { event("added"); }
+  void onObserverDetached(Socket) noexcept override { event("removed"); }
+  void onDestroyed(Socket) noexcept override { event("destroyed"); }
+};
+struct ConnectionWatcher : Watcher<AsyncSocketObserver> {
+  void onAttached(Socket) noexcept override { event("added"); }
+  void onDetached(Socket) noexcept override { event("removed"); }
+  void onObjectDestroyed(Socket) noexcept override { event("destroyed"); }
+  void onObjectMoved(Socket, Socket) noexcept override { event("moved"); }
+};
+
+TEST_F(AsyncSocketTest, ObserversFollowItsLife) {
+  EchoServer server(&base);
+  LifecycleWatcher lifecycle({.byteEvents = true}), brief;
+  auto connection = std::make_shared<ConnectionWatcher>();
+  auto socket = AsyncSocket::newSocket(&base);
+  socket->addLifecycleObserver(&brief);
+  socket->addLifecycleObserver(&lifecycle);
+  EXPECT_TRUE(socket->addObserver(connection));
+  EXPECT_FALSE(socket->addObserver(connection.get()));
+  brief.onEvent = [&](const std::string& event) {
+    if (event == "attempt") socket->removeLifecycleObserver(&brief);
+  };
+  socket->connect(nullptr, server.address);
+  while (!socket->good() || socket->connecting()) base.runLoopOnce();
+  socket->detachEventBase();
+  socket->attachEventBase(&base);
+  auto next = AsyncSocket::newSocket(std::move(socket));
+  EXPECT_EQ(next->observerCount(), 1u);
+  next->closeNow();
+  EXPECT_TRUE(next->removeObserver(connection));
+  EXPECT_FALSE(next->removeObserver(connection));
+
+  EXPECT_EQ(brief.trace, "added attempt removed");
+  EXPECT_EQ(lifecycle.trace, "added attempt handle connected noByteEvents noLoop loop noHandle moved destroyed");
+  EXPECT_EQ(connection->trace, "added attempt handle connected noLoop loop moved close removed");
+  EXPECT_EQ(connection.use_count(), 1);
+
+  const SocketAddress nobody("127.0.0.1", 1);
+  LifecycleWatcher failed;
+  auto refused = AsyncSocket::newSocket(&base);
+  refused->addLifecycleObserver(&failed);
+  refused->connect(nullptr, nobody);
+  refused->connect(nullptr, nobody);
+  EXPECT_EQ(failed.trace, "added attempt handle close unconnected");
+  refused.reset();
+}
+
+// An observer splits a write behind certain bytes and marks the parts.
+TEST_F(AsyncSocketTest, ObserversShapeWrites) {
+  struct Splitter : AsyncSocketLifecycleObserver {
+    Splitter() : AsyncSocketLifecycleObserver({.preWrites = true}) {}
+    void onPreWrite(AsyncSocket*, const PreWriteState& state, PreWriteRequests& requests) noexcept override {
+      trace += fmt::format("{}-{} ", state.startOffset, state.endOffset);
+      requests.addFlags(0x100);
+      requests.splitAfter(9, 0x400);
+      if (state.startOffset <= 3) requests.splitAfter(3, 0x200);
+    }
+    std::string trace;
+  } splitter;
+  struct : AsyncSocket::SendMsgParamsCallback {
+    int getFlagsImpl(uint32_t flags, int defaults) noexcept override {
+      trace += fmt::format("{:x} ", flags);
+      return defaults;
+    }
+    std::string trace;
+  } flags;
+  auto socket = makeConnected();
+  socket->addLifecycleObserver(&splitter);
+  socket->setSendMsgParamCB(&flags);
+  const iovec parts[] = {{const_cast<char*>("012"), 3}, {const_cast<char*>("3456789ab"), 9}};
+  socket->writev(&recorder.writes[0], parts, 2);
+  while (socket->getAppBytesBuffered() > 0) base.runLoopOnce();
+  EXPECT_EQ(recorder.trace, "begun0 sent0");
+  EXPECT_EQ(readAtPeer(100), "0123456789ab");
+  EXPECT_EQ(splitter.trace, "0-11 4-11 10-11 ");
+  EXPECT_EQ(flags.trace, "301 501 100 ");
+}
+
 // --- Moving
 
 TEST_F(AsyncSocketTest, GoesOnOnAnotherLoop) {

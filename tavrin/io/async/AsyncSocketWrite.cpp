@@ -164,10 +164,9 @@ void AsyncSocket::invalidState(WriteCallback* callback) {
                  << int(state_);
   const AsyncSocketException exception(AsyncSocketException::NOT_OPEN,
                                        withAddr("write() called with socket in invalid state"));
-  const bool ended = state_ == SocketState::CLOSED || error();
-  if (!ended) startFail();
-  if (callback) callback->writeErr(0, exception);
-  if (!ended) finishFail(exception);
+  refuse(exception, [&] {
+    if (callback) callback->writeErr(0, exception);
+  });
 }
 
 void AsyncSocket::failWrite(const char* function, WriteCallback* callback, size_t bytesWritten,
@@ -306,6 +305,9 @@ AsyncSocket::WriteResult AsyncSocket::performWrite(const iovec* vectors, size_t 
 
 AsyncSocket::WriteResult AsyncSocket::sendSocketMessage(const iovec* vectors, size_t count, uint32_t flags,
                                                         const IOBuf* chain) {
+  iovec room[kMaxVectorsPerSend];
+  if (!lifecycleObservers_.empty()) applyPreWriteRequests(vectors, count, flags, room);
+
   constexpr bool kByteEvents = false;
   msghdr message{};
   message.msg_iov = const_cast<iovec*>(vectors);

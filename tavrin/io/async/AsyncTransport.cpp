@@ -4,6 +4,9 @@
 
 namespace tavrin {
 
+void AsyncReader::ReadCallback::zeroCopyExtension1() noexcept { TAVRIN_CHECK(false); }
+void AsyncReader::ReadCallback::zeroCopyExtension2() noexcept { TAVRIN_CHECK(false); }
+
 void AsyncTransport::setReplaySafetyCallback(ReplaySafetyCallback* callback) {
   if (callback) TAVRIN_CHECK(false) << "setReplaySafetyCallback() not supported";
 }

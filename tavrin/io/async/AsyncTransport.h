@@ -9,6 +9,7 @@
 
 #include <sys/uio.h>
 
+#include "tavrin/Function.h"
 #include "tavrin/io/IOBuf.h"
 #include "tavrin/io/async/AsyncSocketException.h"
 #include "tavrin/io/async/DelayedDestruction.h"
@@ -38,6 +39,16 @@ class AsyncReader {
     virtual void getReadBuffer(void** buffer, size_t* length) = 0;
     virtual void getReadIovecs(std::vector<iovec>& vectors) { vectors.clear(); }
     virtual void onDataRead(size_t length) noexcept = 0;
+    // Where transports that receive without copying find memory; null: nowhere. None here does.
+    class ZeroCopyMemStore {
+     public:
+      virtual ~ZeroCopyMemStore() = default;
+      virtual std::unique_ptr<IOBuf> get() = 0;
+      virtual void put(std::unique_ptr<IOBuf> memory) = 0;
+    };
+    virtual ZeroCopyMemStore* readZeroCopyStore() noexcept { return nullptr; }
+    virtual void zeroCopyExtension1() noexcept;
+    virtual void zeroCopyExtension2() noexcept;
     // For transports that have the bytes in buffers of their own.
     virtual bool canTakeBuffers() noexcept { return false; }
     virtual size_t maxTakenBufferSize() const { return 64 * 1024; }
@@ -54,6 +65,15 @@ class AsyncReader {
   virtual void setReadCallback(ReadCallback* callback) = 0;
   virtual ReadCallback* getReadCallback() const = 0;
   virtual std::unique_ptr<IOBuf> takePreReceivedData() { return nullptr; }
+  // Left for event backends that receive themselves.
+  virtual void setRecvmsgEventCallback(void* /*callback*/) {}
+};
+
+// A store without memory.
+class ZeroCopyMMapMemStoreFallback : public AsyncReader::ReadCallback::ZeroCopyMemStore {
+ public:
+  std::unique_ptr<IOBuf> get() override { return nullptr; }
+  void put(std::unique_ptr<IOBuf>) override {}
 };
 
 namespace WriteFlags {
@@ -92,8 +112,11 @@ class AsyncWriter {
                       uint32_t flags = WriteFlags::NONE) = 0;
   virtual void writeChain(WriteCallback* callback, std::unique_ptr<IOBuf>&& chain,
                           uint32_t flags = WriteFlags::NONE) = 0;
+  // Sending without copying: false where it is not offered, as here. Then the predicate, which would choose the chains
+  // for it, is never asked.
   virtual bool setZeroCopy(bool) { return false; }
   virtual bool getZeroCopy() const { return false; }
+  virtual void setZeroCopyEnablePredicate(Function<bool(const std::unique_ptr<IOBuf>&)>) {}
 };
 
 // Who one end of a connection is, for transports that know. Plain sockets don't.
@@ -170,6 +193,8 @@ class AsyncTransport : public DelayedDestruction, public AsyncSocketBase, public
 
   // The transport this one is layered on, or null.
   virtual AsyncTransport* getWrappedTransport() const { return nullptr; }
+  // Hands over what a layer above has tied to this transport's life, if anything.
+  virtual std::shared_ptr<void> releaseAttachment() { return nullptr; }
 
  protected:
   ~AsyncTransport() override = default;
