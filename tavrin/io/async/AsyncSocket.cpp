@@ -341,7 +341,9 @@ void AsyncSocket::invokeConnectErr(const AsyncSocketException& exception) {
   TAVRIN_VLOG(5) << "AsyncSocket(this=" << this << ", fd=" << fd_
                  << "): connect err invoked with ex: " << exception.what();
   connectEndTime_ = std::chrono::steady_clock::now();
-  if (connecting() || error()) {
+  // Every failure comes by here, also those of a connection that had been there.
+  const bool wasConnecting = connectStartTime_ != TimePoint() && !establishedTime_;
+  if (error() && wasConnecting) {
     tellObservers([&](AsyncSocketObserverInterface& observer) { observer.onConnectError(this, exception); });
   }
   if (auto* callback = std::exchange(connectCallback_, nullptr)) callback->connectErr(exception);

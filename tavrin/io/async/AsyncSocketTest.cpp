@@ -920,6 +920,16 @@ TEST_F(AsyncSocketTest, ObserversFollowItsLife) {
   refused->connect(nullptr, nobody);
   EXPECT_EQ(failed.trace, "added attempt handle close unconnected");
   refused.reset();
+
+  // A connection that was there fails in another way.
+  LifecycleWatcher broken;
+  auto adopted = makeConnected();
+  adopted->addLifecycleObserver(&broken);
+  calls->failingCall = 1;
+  adopted->write(nullptr, "a", 1);
+  EXPECT_TRUE(adopted->error());
+  EXPECT_EQ(broken.trace, "added close");
+  adopted.reset();
 }
 
 // An observer splits a write behind certain bytes and marks the parts.

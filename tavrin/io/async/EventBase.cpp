@@ -108,6 +108,9 @@ EventBase::~EventBase() {
 }
 
 void EventBase::Core::runUntilReleased() {
+  // It holds the base until its own keep-alives are gone.
+  std::unique_ptr<VirtualEventBase> ending(virtualBase.exchange(nullptr));
+  if (ending) ending->destroy();
   while (keepAlives.load(std::memory_order_acquire) > 0) base.runLoopOnce();
 }
 
@@ -313,27 +316,31 @@ bool EventBase::OnDestructionCallback::cancel() {
   return false;
 }
 
-void EventBase::Core::registerOn(const std::shared_ptr<DestructionList>& list, OnDestructionCallback& callback) {
+void EventBase::OnDestructionCallback::List::add(OnDestructionCallback& callback) {
   callback.cancel();
-  callback.list_ = list;
-  std::lock_guard lock(list->mutex);
-  list->callbacks.push_back(callback);
+  callback.list_ = shared_from_this();
+  std::lock_guard lock(mutex);
+  callbacks.push_back(callback);
+}
+
+void EventBase::OnDestructionCallback::List::add(Function<void()> function) {
+  add(*new FunctionOnDestructionCallback(std::move(function)));
 }
 
 void EventBase::registerDestructionCallback(OnDestructionCallback& callback) {
-  core_->registerOn(core_->destructionCallbacks, callback);
+  core_->destructionCallbacks->add(callback);
 }
 
 void EventBase::registerDestructionCallback(Function<void()> function) {
-  registerDestructionCallback(*new FunctionOnDestructionCallback(std::move(function)));
+  core_->destructionCallbacks->add(std::move(function));
 }
 
 void EventBase::registerPreDestructionCallback(OnDestructionCallback& callback) {
-  core_->registerOn(core_->preDestructionCallbacks, callback);
+  core_->preDestructionCallbacks->add(callback);
 }
 
 void EventBase::registerPreDestructionCallback(Function<void()> function) {
-  registerPreDestructionCallback(*new FunctionOnDestructionCallback(std::move(function)));
+  core_->preDestructionCallbacks->add(std::move(function));
 }
 
 // Names and parts
@@ -355,6 +362,15 @@ const char* EventBase::libeventMethod() const {
 }
 
 EventBaseBackendBase* EventBase::backend() const { return core_->backend.get(); }
+
+VirtualEventBase& EventBase::virtualEventBase() {
+  if (VirtualEventBase* existing = tryVirtualEventBase()) return *existing;
+  std::lock_guard lock(core_->virtualBaseCreation);
+  if (!tryVirtualEventBase()) core_->virtualBase = new VirtualEventBase(*this);
+  return *tryVirtualEventBase();
+}
+
+VirtualEventBase* EventBase::tryVirtualEventBase() const { return core_->virtualBase.load(std::memory_order_acquire); }
 
 EventBaseLoopTimes& EventBase::loopTimes() const { return core_->times; }
 

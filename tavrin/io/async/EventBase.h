@@ -18,6 +18,7 @@
 namespace tavrin {
 
 class EventBaseLocalBase;
+class VirtualEventBase;
 
 // Runs events, timers and functions on the one thread that drives it. Functions may be handed to it from any thread;
 // everything else belongs to the loop thread, or to any single thread while no loop runs.
@@ -64,6 +65,7 @@ class EventBase : public TimeoutManager,
 
    private:
     friend class EventBase;
+    friend class VirtualEventBase;
     struct List;
     std::shared_ptr<List> list_;
   };
@@ -143,6 +145,11 @@ class EventBase : public TimeoutManager,
 
   // The base's wheel timer, made on first use. Loop thread.
   HHWheelTimer& timer();
+
+  // A view of this base that can end earlier; made on first use, ended with the base. The other form answers null while
+  // there is none. Any thread.
+  VirtualEventBase& virtualEventBase();
+  VirtualEventBase* tryVirtualEventBase() const;
 
   // Of the base, and of the threads that drive it.
   void setName(const std::string& name);

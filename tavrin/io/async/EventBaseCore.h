@@ -11,13 +11,17 @@
 
 #include "tavrin/io/async/EventBase.h"
 #include "tavrin/io/async/EventBaseAtomicNotificationQueue.h"
+#include "tavrin/io/async/VirtualEventBase.h"
 
 // The inside of EventBase, for its own sources.
 
 namespace tavrin {
 
-// The callbacks outlive the base when another thread still waits in cancel().
-struct EventBase::OnDestructionCallback::List {
+// The list outlives its base when another thread still waits in cancel().
+struct EventBase::OnDestructionCallback::List : std::enable_shared_from_this<List> {
+  // Any thread.
+  void add(OnDestructionCallback& callback);
+  void add(Function<void()> function);
   // True when there was one. Callbacks added meanwhile run too.
   bool runAll();
 
@@ -79,7 +83,6 @@ struct EventBase::Core {
   bool runQueued(AtomicNotificationQueue::Task& task) noexcept;
   TimePoint sliceEnd() const;
 
-  void registerOn(const std::shared_ptr<DestructionList>& list, OnDestructionCallback& callback);
   void runUntilReleased();
   bool runLeftovers();
   void eraseLocal(uint64_t key);
@@ -96,6 +99,8 @@ struct EventBase::Core {
   std::atomic<bool> strictLoopThread{false};
   std::atomic<bool> stopRequested{false};
   std::atomic<int64_t> keepAlives{0};
+  std::atomic<VirtualEventBase*> virtualBase{nullptr};  // owned
+  std::mutex virtualBaseCreation;
   ThreadIds threadIds{*this};
   const std::shared_ptr<DestructionList> preDestructionCallbacks = std::make_shared<DestructionList>();
   const std::shared_ptr<DestructionList> destructionCallbacks = std::make_shared<DestructionList>();

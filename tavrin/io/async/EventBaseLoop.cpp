@@ -174,7 +174,11 @@ int64_t EventBase::keepAliveCount() const { return core_->keepAlives.load(std::m
 
 // The queue's own event keeps the loop waiting only while somebody holds the base.
 bool EventBase::Core::mayRunOutOfEvents(LoopModes modes) const {
-  if (!modes.skipKeepAlive && keepAlives.load(std::memory_order_acquire) > 0) return false;
+  if (!modes.skipKeepAlive) {
+    // The virtual base's own hold doesn't count.
+    const VirtualEventBase* view = virtualBase.load(std::memory_order_acquire);
+    if (keepAlives.load(std::memory_order_acquire) > (view && view->isIdle() ? 1 : 0)) return false;
+  }
   event_base* events = backend->libeventBase();
   return events && event_base_get_num_events(events, EVENT_BASE_COUNT_ADDED) <= 1;
 }

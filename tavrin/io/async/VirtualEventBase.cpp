@@ -1,0 +1,59 @@
+#include "tavrin/io/async/VirtualEventBase.h"
+
+#include "tavrin/io/async/EventBaseCore.h"
+#include "tavrin/logging/Log.h"
+
+namespace tavrin {
+
+VirtualEventBase::VirtualEventBase(EventBase& base)
+    : base_(base), destructionCallbacks_(std::make_shared<EventBase::OnDestructionCallback::List>()) {}
+
+VirtualEventBase::~VirtualEventBase() {
+  if (destroyCalled_) return;
+  TAVRIN_CHECK(!base_.inRunningEventBaseThread());
+  destroy().wait();
+}
+
+std::future<void> VirtualEventBase::destroy() {
+  destroyCalled_ = true;
+  std::future<void> ended = ended_.get_future();
+  keepAliveRelease();
+  return ended;
+}
+
+void VirtualEventBase::runOnDestruction(EventBase::OnDestructionCallback& callback) {
+  destructionCallbacks_->add(callback);
+}
+
+void VirtualEventBase::runOnDestruction(Function<void()> function) { destructionCallbacks_->add(std::move(function)); }
+
+void VirtualEventBase::add(Function<void()> function) {
+  base_.add(
+      [function = std::move(function), keepAlive = KeepAlive(this)]() mutable { std::exchange(function, nullptr)(); });
+}
+
+bool VirtualEventBase::keepAliveAcquire() noexcept {
+  keepAlives_.fetch_add(1, std::memory_order_relaxed);
+  return true;
+}
+
+void VirtualEventBase::keepAliveRelease() noexcept {
+  if (keepAlives_.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
+  if (base_.inRunningEventBaseThread()) {
+    end();
+  } else {
+    base_.runInLoopThreadAlwaysQueued([this] { end(); });
+  }
+}
+
+void VirtualEventBase::end() noexcept {
+  clearCobTimeouts();
+  while (destructionCallbacks_->runAll()) {
+  }
+  baseKeepAlive_.reset();
+  // Another thread may destroy this object as soon as it hears.
+  std::promise<void> ended = std::move(ended_);
+  ended.set_value();
+}
+
+}  // namespace tavrin
