@@ -49,18 +49,18 @@ void StreamContinuation::processPayloads(std::unique_ptr<StreamContinuation> sel
       continue;
     }
 
-    tavrin::Try<StreamPayload> message = std::move(messages.front());
-    messages.popFront();
+    const tavrin::Try<StreamPayload>& message = messages.front();
     if (message.hasValue()) {
       if (!message->payload) {
         self->warnOfHeaders();
+        messages.popFront();
         continue;
       }
       self->payloadBytes_ += message->payload->totalChainLength();
     } else if (!message.hasException()) {
       return self->deliverEnd();
     }
-    if (!self->deliver(std::move(message))) return;
+    if (!self->deliverFirst(messages)) return;
     self->countElement();
   }
 }

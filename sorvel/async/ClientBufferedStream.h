@@ -52,8 +52,9 @@ class StreamContinuation : public ClientStreamConsumer {
                      tavrin::Promise<tavrin::Unit> ended, int32_t chunkBufferSize);
 
  private:
-  // False: the element was an error, or became one.
-  virtual bool deliver(tavrin::Try<StreamPayload>&& payload) = 0;
+  // Decodes the first message and drops it before the element is handed over. False: the element was an error, or
+  // became one.
+  virtual bool deliverFirst(ClientStreamBridge::ClientMessages& messages) = 0;
   virtual void deliverEnd() = 0;
   virtual void warnOfHeaders() = 0;
 
@@ -119,8 +120,9 @@ class ClientBufferedStream {
           callback_(std::forward<C>(callback)) {}
 
    private:
-    bool deliver(tavrin::Try<StreamPayload>&& payload) override {
-      tavrin::Try<T> element = decode_(std::move(payload));
+    bool deliverFirst(detail::ClientStreamBridge::ClientMessages& messages) override {
+      tavrin::Try<T> element = decode_(std::move(messages.front()));
+      messages.popFront();
       bool failed = element.hasException();
       callback_(std::move(element));
       return !failed;

@@ -69,7 +69,7 @@ void ClientStreamBridge::onFirstResponseError(tavrin::exception_wrapper error) {
 }
 
 bool ClientStreamBridge::onStreamNext(StreamPayload&& payload) {
-  clientQueue_.push(tavrin::Try<StreamPayload>(std::move(payload)));
+  clientQueue_.push(std::move(payload));
   return true;
 }
 
@@ -82,12 +82,12 @@ bool ClientStreamBridge::onStreamHeaders(HeadersPayload&& headers) {
 
 // The message goes first: closing the credits may give up the last reference.
 void ClientStreamBridge::onStreamError(tavrin::exception_wrapper error) {
-  clientQueue_.push(tavrin::Try<StreamPayload>(std::move(error)));
+  clientQueue_.push(std::move(error));
   serverQueue_.close();
 }
 
 void ClientStreamBridge::onStreamComplete() {
-  clientQueue_.push(tavrin::Try<StreamPayload>());
+  clientQueue_.push();
   serverQueue_.close();
 }
 

@@ -37,7 +37,7 @@ class ClientStreamBridge final : public TwoWayBridge<ClientStreamConsumer, tavri
   // The client's side. requestN() and cancel() on any thread; the others are the consumer's.
   bool wait(ClientStreamConsumer* consumer) { return clientQueue_.wait(consumer); }
   ClientMessages getMessages() { return clientQueue_.getMessages(); }
-  void requestN(int64_t credits) { serverQueue_.push(std::move(credits)); }
+  void requestN(int64_t credits) { serverQueue_.push(credits); }
   // A waiting consumer is told on the calling thread. Harmless after the stream's end.
   void cancel();
   bool isCanceled() const { return clientQueue_.isClosed(); }

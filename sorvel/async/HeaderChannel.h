@@ -3,8 +3,8 @@
 #include <optional>
 #include <string>
 
-#include "sorvel/metadata/RpcMetadata.h"
 #include "sorvel/StringMap.h"
+#include "sorvel/metadata/RpcMetadata.h"
 
 namespace sorvel {
 

@@ -34,6 +34,13 @@ TEST(ResponseHeaderTest, TakesOverWhatTheMetadataTells) {
   EXPECT_FALSE(header.serverQueueTimeout());
 }
 
+template <CodecType Type>
+CompressionConfig makeConfig() {
+  CompressionConfig config;
+  config.codecConfig.ensure().emplace<Type>();
+  return config;
+}
+
 TEST(HeaderChannelTest, ChoosesACompression) {
   struct Case {
     std::vector<uint16_t> transforms;
@@ -48,11 +55,8 @@ TEST(HeaderChannelTest, ChoosesACompression) {
                                          {{5}, true, true, CodecType::lz4Config}}) {
     HeaderChannel channel;
     THeader header;
-    CompressionConfig config;
-    config.codecConfig.ensure().emplace<CodecType::lz4Config>();
-    if (c.ofHeader) header.compressionConfigRef() = config;
-    config.codecConfig->emplace<CodecType::customConfig>();
-    if (c.ofChannel) channel.setDesiredCompressionConfig(config);
+    if (c.ofHeader) header.compressionConfigRef() = makeConfig<CodecType::lz4Config>();
+    if (c.ofChannel) channel.setDesiredCompressionConfig(makeConfig<CodecType::customConfig>());
     for (uint16_t transform : c.transforms) header.addWriteTransform(transform);
 
     channel.prepareHeader(header);

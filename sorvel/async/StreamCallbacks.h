@@ -5,8 +5,8 @@
 
 #include "sorvel/metadata/RpcMetadata.h"
 #include "tavrin/ExceptionWrapper.h"
-#include "tavrin/io/async/fdsock/SocketFds.h"
 #include "tavrin/io/IOBuf.h"
+#include "tavrin/io/async/fdsock/SocketFds.h"
 
 namespace tavrin {
 class EventBase;

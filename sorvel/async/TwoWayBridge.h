@@ -47,11 +47,12 @@ class BridgeQueue {
   BridgeQueue& operator=(const BridgeQueue&) = delete;
   ~BridgeQueue() { discard(word_.load(std::memory_order_relaxed)); }
 
-  // Any thread. A closed queue drops the message.
-  void push(Message&& message) {
+  // Any thread. Makes a message of the arguments. A closed queue drops it.
+  template <typename... Args>
+  void push(Args&&... args) {
     uintptr_t word = word_.load();
     if (word == kClosed) return;
-    auto node = std::make_unique<Node>(std::move(message), nullptr);
+    std::unique_ptr<Node> node(new Node{Message(std::forward<Args>(args)...), nullptr});
     do {
       if (word == kClosed) return;
       node->next = tag(word) == kMessages ? pointer<Node>(word) : nullptr;
