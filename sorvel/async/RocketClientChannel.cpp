@@ -95,7 +95,7 @@ std::shared_ptr<RocketClientChannel> RocketClientChannel::share(Ptr channel) {
 
 RocketClientChannel::RocketClientChannel(EventBase& base, tavrin::AsyncTransport::UniquePtr transport,
                                          const RequestSetupMetadata& setup)
-    : RocketClient(base, std::move(transport), setup, setup.keepAliveTimeoutMs.valueOr(0), nullptr), eventBase_(&base) {
+    : RocketClient(base, std::move(transport), setup, setup.keepAliveTimeoutMs.valueOr(0), nullptr) {
   pluggable::hookForClientTransport(*getTransport());
 }
 

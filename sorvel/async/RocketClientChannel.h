@@ -44,7 +44,7 @@ class RocketClientChannel final : public ClientChannel, private rocket::RocketCl
                        FrameworkMetadata metadata) override;
 
   void setCloseCallback(CloseCallback* callback) override;
-  tavrin::EventBase* getEventBase() const override { return eventBase_; }
+  tavrin::EventBase* getEventBase() const override { return eventBase(); }
   uint16_t getProtocolId() override { return kCompactProtocol; }
 
   InteractionId registerInteraction(ViewOrOwnedString name, int64_t id) override;
@@ -54,11 +54,8 @@ class RocketClientChannel final : public ClientChannel, private rocket::RocketCl
   bool good() override { return connectionState() == ConnectionState::CONNECTED; }
   SaturationStatus getSaturationStatus() override;
 
-  void attachEventBase(tavrin::EventBase* base) override { RocketClient::attachEventBase(*(eventBase_ = base)); }
-  void detachEventBase() override {
-    RocketClient::detachEventBase();
-    eventBase_ = nullptr;
-  }
+  void attachEventBase(tavrin::EventBase* base) override { RocketClient::attachEventBase(*base); }
+  void detachEventBase() override { RocketClient::detachEventBase(); }
   bool isDetachable() override;
   void setOnDetachable(tavrin::Function<void()> callback) override { setDetachableNotice(std::move(callback)); }
   void unsetOnDetachable() override { setDetachableNotice(nullptr); }
@@ -84,7 +81,6 @@ class RocketClientChannel final : public ClientChannel, private rocket::RocketCl
                                     SerializedRequest&& request, transport::THeader& header,
                                     FrameworkMetadata metadata);
 
-  tavrin::EventBase* eventBase_;
   std::chrono::milliseconds timeout_{60000};
   // Interactions that no request has named yet, with their names: the first one that does creates them.
   std::unordered_map<int64_t, std::string> interactionsToCreate_;

@@ -380,5 +380,34 @@ TEST_F(RocketClientChannelTest, TheFirstRequestOfAnInteractionCreatesIt) {
   EXPECT_TRUE(channel->isDetachable());
 }
 
+TEST_F(RocketClientChannelTest, MovesToAnotherEventBaseAndOutlivesIt) {
+  answer = [&](StreamId id) { server.answer(id, reply(), "data"); };
+  call();
+  hearing(1);
+  ASSERT_TRUE(channel->isDetachable());
+  channel->detachEventBase();
+  EXPECT_TRUE(channel->isDetachable());
+  EXPECT_EQ(channel->getEventBase(), nullptr);
+  for (Kind kind : kKinds) {
+    send(kind);
+    EXPECT_TRUE(hearing(1)[0].ends_with("transport error 10: Cannot send requests on a detached client"));
+  }
+  {
+    tavrin::EventBase other;
+    channel->attachEventBase(&other);
+    EXPECT_EQ(channel->getEventBase(), &other);
+    call();
+    while (heard.empty()) {
+      other.runLoopOnce(EVLOOP_NONBLOCK);
+      base.runLoopOnce(EVLOOP_NONBLOCK);
+    }
+    EXPECT_EQ(hearing(1)[0], "reply data");
+  }
+  EXPECT_EQ(channel->getEventBase(), nullptr);
+  EXPECT_FALSE(channel->good());
+  call();
+  EXPECT_TRUE(hearing(1)[0].ends_with("Destroying EventBase"));
+}
+
 }  // namespace
 }  // namespace sorvel

@@ -18,6 +18,7 @@
 #include "sorvel/transport/rocket/payload/PayloadSerializer.h"
 #include "tavrin/io/Cursor.h"
 #include "tavrin/io/async/AsyncSocket.h"
+#include "tavrin/logging/Log.h"
 
 namespace sorvel::rocket {
 
