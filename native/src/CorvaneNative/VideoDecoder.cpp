@@ -62,6 +62,7 @@ void VideoDecoder::decode(int64_t time, std::string_view record) {
     return;
   }
   lastTime_ = time;
+  if (heldBytes_ + record.size() > kMaxPictureBytes) return skip();
   if (!holdsPicture_) heldTime_ = time;
   bool finishedOne = false;
   for (size_t at = 0; at < record.size(); at += kFullRecord) {
@@ -77,7 +78,6 @@ void VideoDecoder::decode(int64_t time, std::string_view record) {
   }
   heldBytes_ += record.size();
   holdsPicture_ |= content != VideoContent::Headers;
-  if (heldBytes_ > kMaxPictureBytes) return skip();
   if (holdsPicture_ && record.size() != kFullRecord && !splitsFreely_) flush();
 }
 

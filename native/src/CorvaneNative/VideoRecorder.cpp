@@ -8,12 +8,19 @@
 
 extern "C" {
 #include <libavutil/opt.h>
+#include <libavutil/pixdesc.h>
 }
 
 namespace {
 
 constexpr int kPicturesPerKeyPicture = 60;
 constexpr size_t kMaxWaiting = 4;
+
+// FFmpeg doesn't check this, and x264 loses memory each time it refuses.
+bool hasWholeChroma(int width, int height, int pixelFormat) {
+  const AVPixFmtDescriptor* format = av_pix_fmt_desc_get(static_cast<AVPixelFormat>(pixelFormat));
+  return format && !(width & ((1 << format->log2_chroma_w) - 1)) && !(height & ((1 << format->log2_chroma_h) - 1));
+}
 
 bool isKey(const std::shared_ptr<AVPacketPtr>& packet) { return (*packet)->flags & AV_PKT_FLAG_KEY; }
 
@@ -50,7 +57,8 @@ void VideoRecorder::openEncoder(Format format) {
   encoder_->time_base = {1, 1'000'000'000};
   encoder_->framerate = {60, 1};
   encoder_->thread_count = 0;  // as many as there are processors
-  if (avcodec_open2(encoder_.get(), codec, nullptr) != 0) {
+  if (!hasWholeChroma(format.width, format.height, format.pixelFormat) ||
+      avcodec_open2(encoder_.get(), codec, nullptr) != 0) {
     encoder_.reset();
     TAVRIN_LOG_EVERY_SECONDS(ERROR, 60) << "Video can't be recorded: the H.264 encoder refuses " << format.width
                                         << " x " << format.height << " pixels";

@@ -50,7 +50,7 @@ std::string drawnBy(const AVFramePtr& picture, VideoScaler& scaler, int width, i
   for (int y = 0; y < height; ++y) {
     for (int x = 0; x < width; ++x) {
       const uint8_t* pixel = pixels.data() + (size_t(y) * width + x) * 4;
-      if (pixel[0] > 245 && pixel[1] > 245 && pixel[2] > 245 && pixel[3] == 255) {
+      if (pixel[0] > 240 && pixel[1] > 240 && pixel[2] > 240 && pixel[3] == 255) {
         ++white;
         left = std::min(left, x), top = std::min(top, y), right = std::max(right, x + 1),
         bottom = std::max(bottom, y + 1);
