@@ -34,6 +34,12 @@ class Expected {
   template <typename U>
   requires std::is_convertible_v<U&&, E> Expected(Unexpected<U> error)
       : state_(std::in_place_index<2>, std::move(error.error)) {}
+  Expected(const Expected&) = default;
+  Expected(Expected&&) = default;
+  Expected& operator=(const Expected&) = default;
+  Expected& operator=(Expected&&) = default;
+  // Not trivial, so that small ones are returned in memory: packing one into registers takes longer than most parsing.
+  ~Expected() {}
 
   bool hasValue() const noexcept { return state_.index() == 1; }
   bool hasError() const noexcept { return state_.index() == 2; }
