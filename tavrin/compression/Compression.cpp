@@ -6,6 +6,7 @@
 #include <stdexcept>
 
 #include "tavrin/Exceptions.h"
+#include "tavrin/ScopeGuard.h"
 #include "tavrin/compression/StreamCodec.h"
 #include "tavrin/compression/Zlib.h"
 #include "tavrin/compression/Zstd.h"
@@ -127,8 +128,8 @@ std::unique_ptr<StreamCodec> makeZstd(int level, CompressionType) {
 }
 
 std::unique_ptr<StreamCodec> makeNegativeZstd(int level, CompressionType) {
-  int zstdLevel = level == kBestLevel || level == kDefaultLevel ? -1 : level == kFastestLevel ? -5 : -level;
   if (level < kBestLevel || level == 0) throwZstdLevel(level);
+  int zstdLevel = level == kBestLevel || level == kDefaultLevel ? -1 : level == kFastestLevel ? -5 : -level;
   return zstd::makeZstdStreamCodec(zstd::ZstdOptions(zstdLevel));
 }
 
@@ -231,6 +232,7 @@ class AutomaticCodec final : public Codec {
   }
 
   std::unique_ptr<IOBuf> uncompressWith(Codec& codec, const IOBuf* data, Optional<uint64_t> length) const {
+    auto restore = makeGuard([&codec, own = codec.outputLimit()] { codec.setOutputLimit(own); });
     codec.setOutputLimit(std::min(codec.outputLimit(), outputLimit()));
     return codec.uncompress(data, length);
   }

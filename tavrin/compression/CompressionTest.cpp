@@ -1,5 +1,6 @@
 #include "tavrin/compression/Compression.h"
 
+#include <climits>
 #include <functional>
 #include <random>
 #include <stdexcept>
@@ -126,7 +127,10 @@ TEST(CompressionTest, StopsAtTheOutputLimit) {
   EXPECT_THROW(passThrough->uncompress("1234"), std::runtime_error);
   auto automatic = makeAutomaticCodec();
   automatic->setOutputLimit(1000);
-  EXPECT_THROW(automatic->uncompress(makeCodec(CompressionType::ZSTD)->compress(zeros)), std::runtime_error);
+  const std::string compressed = makeCodec(CompressionType::ZSTD)->compress(zeros);
+  EXPECT_THROW(automatic->uncompress(compressed), std::runtime_error);
+  automatic->setOutputLimit(kLength);
+  EXPECT_EQ(automatic->uncompress(compressed).size(), kLength);
 }
 
 TEST(CompressionTest, PassThroughSharesTheBytes) {
@@ -160,6 +164,7 @@ TEST(CompressionTest, RefusesBadArguments) {
       {make(8, 0), "ZSTD: invalid level: 0"},
       {make(12, 0), "ZSTD: invalid level: 0"},
       {make(12, -4), "ZSTD: invalid level: -4"},
+      {make(12, INT_MIN), "ZSTD: invalid level: -2147483648"},
       {zlib({.windowSize = 8}), "ZlibStreamCodec: invalid windowSize option: 8"},
       {zlib({.memLevel = 0}), "ZlibStreamCodec: invalid memLevel option: 0"},
       {zlib({.strategy = 5}), "ZlibStreamCodec: invalid strategy: 5"},
