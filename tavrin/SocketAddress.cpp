@@ -176,12 +176,10 @@ void SocketAddress::setFromUnixPath(TextRange path) {
   if (path.size() > kMaxPath) {
     throwException<std::invalid_argument>("socket path too large to fit into sockaddr_un");
   }
-  sockaddr_storage storage{};
-  storage.ss_family = AF_UNIX;
-  auto& record = reinterpret_cast<sockaddr_un&>(storage);
+  sockaddr_un record{};
+  record.sun_family = AF_UNIX;
   std::copy(path.begin(), path.end(), record.sun_path);
-  storage_ = storage;
-  length_ = kPathOffset + static_cast<socklen_t>(path.size());
+  setFromSockaddr(reinterpret_cast<sockaddr*>(&record), kPathOffset + static_cast<socklen_t>(path.size()));
 }
 
 char* SocketAddress::unixPathBuffer() {
@@ -367,17 +365,8 @@ int SocketAddress::portOfSockaddr(const sockaddr* address) {
 }
 
 const char* SocketAddress::familyNameOfSockaddr(const sockaddr* address, const char* otherwise) {
-  switch (address->sa_family) {
-    case AF_UNSPEC:
-      return "AF_UNSPEC";
-    case AF_UNIX:
-      return "AF_UNIX";
-    case AF_INET:
-      return "AF_INET";
-    case AF_INET6:
-      return "AF_INET6";
-  }
-  return otherwise;
+  const char* name = detail::familyNameOrNull(address->sa_family);
+  return name ? name : otherwise;
 }
 
 void SocketAddress::setIp(const IPAddress& address, uint16_t port) {

@@ -81,6 +81,7 @@ TEST(SocketAddress, UnixPaths) {
   EXPECT_EQ(abstract.unixPath(), std::string_view("\0name", 5));
 
   EXPECT_EQ(unixAddress(std::string(108, 'x')).unixPath(), std::string(108, 'x'));
+  EXPECT_EQ(unixAddress(std::string_view("/a\0b", 4)), unixAddress("/a"));
   SocketAddress kept("127.0.0.1", 1);
   EXPECT_THROW(kept.setFromUnixPath(std::string(109, 'x')), std::invalid_argument);
   EXPECT_EQ(kept.toDisplayString(), "127.0.0.1:1");

@@ -4,7 +4,7 @@
 
 namespace tavrin {
 
-std::string familyName(sa_family_t family) {
+const char* detail::familyNameOrNull(sa_family_t family) {
   switch (family) {
     case AF_UNSPEC:
       return "AF_UNSPEC";
@@ -15,7 +15,12 @@ std::string familyName(sa_family_t family) {
     case AF_INET6:
       return "AF_INET6";
   }
-  return fmt::format("sa_family_t({})", family);
+  return nullptr;
+}
+
+std::string familyName(sa_family_t family) {
+  const char* name = detail::familyNameOrNull(family);
+  return name ? name : fmt::format("sa_family_t({})", family);
 }
 
 }  // namespace tavrin

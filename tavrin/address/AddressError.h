@@ -21,6 +21,10 @@ class IPAddressFormatException : public std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
+namespace detail {
+const char* familyNameOrNull(sa_family_t family);
+}
+
 // "AF_INET", "AF_INET6", "AF_UNIX", "AF_UNSPEC"; "sa_family_t(n)" for the others.
 std::string familyName(sa_family_t family);
 
