@@ -42,10 +42,6 @@ constexpr std::array<ErrorString, 16> kErrorStrings = {{
 constexpr bool isSpace(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 constexpr bool isDigit(char c) { return c >= '0' && c <= '9'; }
 
-const char* skipSpace(const char* begin, const char* end) {
-  while (begin != end && isSpace(*begin)) ++begin;
-  return begin;
-}
 const char* skipDigits(const char* begin, const char* end) { return std::find_if_not(begin, end, isDigit); }
 
 // What each byte is worth at one place of a group of four digits. A byte that is no digit is worth so much that no sum
@@ -71,9 +67,8 @@ uint32_t digitGroup(const char* digits) {
 }
 
 constexpr char kPairs[] =
-    "000102030405060708091011121314151617181920212223242526272829303132333435363738394041424344454647484950515253545556"
-    "57"
-    "585960616263646566676869707172737475767778798081828384858687888990919293949596979899";
+    "0001020304050607080910111213141516171819202122232425262728293031323334353637383940414243444546474849"
+    "5051525354555657585960616263646566676869707172737475767778798081828384858687888990919293949596979899";
 
 void appendDecimal(int64_t value, std::string* out) {
   char digits[21];
@@ -106,8 +101,12 @@ void throwConversionErrorFromExpected(const Expected<TextRange, ConversionCode>&
 
 namespace detail {
 
+TextRange skipSpace(TextRange text) noexcept {
+  return TextRange(std::find_if_not(text.begin(), text.end(), isSpace), text.end());
+}
+
 Expected<bool, ConversionCode> consumeBool(TextRange* text) noexcept {
-  const char* begin = skipSpace(text->begin(), text->end());
+  const char* begin = skipSpace(*text).begin();
   const char* end = text->end();
   if (begin == end) return makeUnexpected(ConversionCode::EMPTY_INPUT);
 
@@ -198,7 +197,7 @@ Expected<U, ConversionCode> digitsToUnsigned(const char* begin, const char* end)
 template <typename T>
 Expected<T, ConversionCode> consumeInteger(TextRange* text) noexcept {
   using U = std::make_unsigned_t<T>;
-  const char* begin = skipSpace(text->begin(), text->end());
+  const char* begin = skipSpace(*text).begin();
   const char* end = text->end();
   if (begin == end) return makeUnexpected(ConversionCode::EMPTY_INPUT);
   bool negative = false;
@@ -231,7 +230,7 @@ Expected<T, ConversionCode> consumeInteger(TextRange* text) noexcept {
 
 template <typename T>
 Expected<T, ConversionCode> consumeFloating(TextRange* text) noexcept {
-  const char* begin = skipSpace(text->begin(), text->end());
+  const char* begin = skipSpace(*text).begin();
   if (begin == text->end()) return makeUnexpected(ConversionCode::EMPTY_INPUT);
   T value = 0;
   // Out of range is fine: the value is then infinity or zero.
@@ -273,7 +272,7 @@ T parseNumber(TextRange text) {
     }
   }();
   if (!value) throwConversionErrorForRange(text, value.error());
-  if (skipSpace(rest.begin(), rest.end()) != rest.end()) {
+  if (!detail::skipSpace(rest).empty()) {
     throwConversionErrorForRange(rest, ConversionCode::NON_WHITESPACE_AFTER_END);
   }
   return *value;

@@ -57,6 +57,9 @@ Expected<T, ConversionCode> consumeInteger(TextRange* text) noexcept;
 template <typename T>
 Expected<T, ConversionCode> consumeFloating(TextRange* text) noexcept;
 
+// The text behind the white space at its front: the six characters that are so in the "C" locale.
+TextRange skipSpace(TextRange text) noexcept;
+
 // For a span that should hold nothing but decimal digits.
 template <typename U>
 Expected<U, ConversionCode> digitsToUnsigned(const char* begin, const char* end) noexcept;

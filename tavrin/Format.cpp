@@ -57,7 +57,7 @@ int32_t takeDigits(TextRange& text) {
 // The whole text as an integer, white space around it allowed.
 Expected<int32_t, ConversionCode> integerOf(TextRange text) {
   auto value = detail::consumeInteger<int32_t>(&text);
-  if (value && text.view().find_first_not_of(" \t\n\v\f\r") != std::string_view::npos) {
+  if (value && !detail::skipSpace(text).empty()) {
     return makeUnexpected(ConversionCode::NON_WHITESPACE_AFTER_END);
   }
   return value;

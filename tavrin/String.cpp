@@ -302,7 +302,7 @@ double parseWithUnit(TextRange* text, UnitScale scale) {
   TextRange rest = *text;
   auto value = detail::consumeFloating<double>(&rest);
   if (!value) throwConversionErrorForRange(*text, value.error());
-  rest = rest.subpiece(std::min(rest.view().find_first_not_of(" \t\n\v\f\r"), rest.size()));
+  rest = detail::skipSpace(rest);
 
   // A suffix that starts with a space stands for none at all.
   const Suffix* best = nullptr;
@@ -323,7 +323,7 @@ double parseWithUnit(TextRange* text, UnitScale scale) {
 
 double parseWithUnit(TextRange text, UnitScale scale) {
   double value = parseWithUnit(&text, scale);
-  if (text.view().find_first_not_of(" \t\n\v\f\r") != std::string_view::npos) {
+  if (!detail::skipSpace(text).empty()) {
     throwConversionErrorForRange(text, ConversionCode::NON_WHITESPACE_AFTER_END);
   }
   return value;

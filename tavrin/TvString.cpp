@@ -86,7 +86,11 @@ basic_tvstring& basic_tvstring::operator=(basic_tvstring&& other) noexcept {
 
 basic_tvstring basic_tvstring::adoptMalloced(char* buffer, size_t length, size_t allocated) {
   basic_tvstring result;
-  result.heap_ = {buffer, length, (allocated - 1) | kMediumFlag};
+  if (length) {
+    result.heap_ = {buffer, length, (allocated - 1) | kMediumFlag};
+  } else {
+    std::free(buffer);
+  }
   return result;
 }
 

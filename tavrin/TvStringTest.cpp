@@ -79,6 +79,9 @@ TEST(TvString, TakesOverABuffer) {
   EXPECT_EQ(dataOf(string), buffer);
   string += 'y';
   EXPECT_EQ(string, std::string(300, 'x') + 'y');
+
+  // One without text is not worth keeping.
+  EXPECT_TRUE(isInObject(basic_tvstring::adoptMalloced(static_cast<char*>(std::calloc(300, 1)), 0, 300)));
 }
 
 TEST(TvString, RefusesWhatCannotBe) {
@@ -142,7 +145,7 @@ TEST(TvString, BehavesLikeStdString) {
         break;
       case 7:
         string.reserve(text.size());
-        EXPECT_GE(string.capacity(), std::min(text.size(), string.capacity()));
+        EXPECT_GE(string.capacity(), text.size());
         break;
       case 8:
         if (!model.empty()) string[model.size() - 1] = model.back() = '!';
