@@ -3,14 +3,15 @@
 #include <cstddef>
 #include <stdexcept>
 
-#include <dlfcn.h>
 #include <gflags/gflags.h>
 
 #include "tavrin/Exceptions.h"
 #include "tavrin/String.h"
 #include "tavrin/concurrency/CacheLocality.h"
 #include "tavrin/detail/RateLimit.h"
+#include "tavrin/hash/Mix.h"
 #include "tavrin/logging/Log.h"
+#include "tavrin/memory/AllocatorCall.h"
 #include "tavrin/memory/Malloc.h"
 #include "tavrin/portability/ThreadId.h"
 
@@ -25,16 +26,9 @@ namespace {
 
 // jemalloc's controls.
 struct Controls {
-  template <typename F>
-  static F* find(const char* name) {
-    return reinterpret_cast<F*>(dlsym(RTLD_DEFAULT, name));
-  }
-
-  int (*byName)(const char*, void*, size_t*, void*,
-                size_t) = find<int(const char*, void*, size_t*, void*, size_t)>("mallctl");
-  int (*toPath)(const char*, size_t*, size_t*) = find<int(const char*, size_t*, size_t*)>("mallctlnametomib");
-  int (*byPath)(const size_t*, size_t, void*, size_t*, void*,
-                size_t) = find<int(const size_t*, size_t, void*, size_t*, void*, size_t)>("mallctlbymib");
+  AllocatorCall<int(const char*, void*, size_t*, void*, size_t)> byName{"mallctl"};
+  AllocatorCall<int(const char*, size_t*, size_t*)> toPath{"mallctlnametomib"};
+  AllocatorCall<int(const size_t*, size_t, void*, size_t*, void*, size_t)> byPath{"mallctlbymib"};
 };
 
 unsigned readControl(const Controls& controls, const char* name) {
@@ -76,10 +70,7 @@ FutexResult MemoryIdler::idleAwareWaitUntil(const std::atomic<uint32_t>& word, u
 
 MemoryIdler::Timeout MemoryIdler::varyTimeout(Timeout idleTimeout, float variation) {
   if (variation <= 0 || idleTimeout <= Timeout::zero()) return idleTimeout;
-  uint64_t random =
-      currentOsThreadId() * 0x9ddfea08eb382d69 + static_cast<uint64_t>(Clock::now().time_since_epoch().count());
-  random = (random ^ (random >> 33)) * 0xff51afd7ed558ccd;
-  random = (random ^ (random >> 33)) * 0xc4ceb9fe1a85ec53;
+  uint64_t random = hash::mix64(hash::mix128to64(currentOsThreadId(), Clock::now().time_since_epoch().count()));
   double share = static_cast<double>(random >> 11) * 0x1p-53;
   return Timeout(static_cast<int64_t>((1 + variation * share) * static_cast<double>(idleTimeout.count())));
 }

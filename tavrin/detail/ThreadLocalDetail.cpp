@@ -61,8 +61,9 @@ uint32_t StaticMetaBase::assignEntryId(std::atomic<uint32_t>& word) {
   uint32_t id = word.load(std::memory_order_relaxed);
   if (id != kNoId) return id;
   if (freeIds_.empty()) {
-    // Room for every id, so that giving one back can't fail.
+    // Room to give back every id, and its set: destroying a ThreadLocal must not fail.
     if (freeIds_.capacity() < nextId_) freeIds_.reserve(2 * nextId_);
+    entrySet(nextId_);
     id = nextId_++;
   } else {
     id = freeIds_.back();

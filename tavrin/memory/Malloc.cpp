@@ -3,26 +3,17 @@
 #include <cstring>
 #include <new>
 
-#include <dlfcn.h>
-
 #include "tavrin/Exceptions.h"
+#include "tavrin/memory/AllocatorCall.h"
 
 namespace tavrin {
 namespace {
 
-// The allocators' own calls, null in a process without them.
 struct Bindings {
-  size_t (*nallocx)(size_t, int) = find<size_t(size_t, int)>("nallocx");
-  void (*sdallocx)(void*, size_t, int) = find<void(void*, size_t, int)>("sdallocx");
-  int (*mallctl)(const char*, void*, size_t*, void*,
-                 size_t) = find<int(const char*, void*, size_t*, void*, size_t)>("mallctl");
-  bool (*tcmallocProperty)(const char*,
-                           size_t*) = find<bool(const char*, size_t*)>("MallocExtension_GetNumericProperty");
-
-  template <typename F>
-  static F* find(const char* name) {
-    return reinterpret_cast<F*>(dlsym(RTLD_DEFAULT, name));
-  }
+  detail::AllocatorCall<size_t(size_t, int)> nallocx{"nallocx"};
+  detail::AllocatorCall<void(void*, size_t, int)> sdallocx{"sdallocx"};
+  detail::AllocatorCall<int(const char*, void*, size_t*, void*, size_t)> mallctl{"mallctl"};
+  detail::AllocatorCall<bool(const char*, size_t*)> tcmallocProperty{"MallocExtension_GetNumericProperty"};
 };
 
 const Bindings& bindings() {

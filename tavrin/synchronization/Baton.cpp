@@ -18,14 +18,8 @@ void Baton::post() noexcept {
 }
 
 bool Baton::timedWaitSlow(TimePoint deadline, const WaitSettings& settings) noexcept {
-  switch (detail::spinUntil(deadline, settings.spin, [this] { return ready(); })) {
-    case detail::SpinResult::Ready:
-      return true;
-    case detail::SpinResult::TimedOut:
-      return false;
-    case detail::SpinResult::Block:
-      break;
-  }
+  auto spun = detail::spinUntil(deadline, settings.spin, [this] { return ready(); });
+  if (spun != detail::SpinResult::Block) return spun == detail::SpinResult::Ready;
   uint32_t state = kInit;
   if (!state_.compare_exchange_strong(state, kWaiting, std::memory_order_acquire)) return state != kTimedOut;
   while (true) {

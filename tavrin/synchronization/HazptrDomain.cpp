@@ -9,6 +9,7 @@
 
 #include "tavrin/detail/FullFence.h"
 #include "tavrin/detail/RateLimit.h"
+#include "tavrin/hash/Mix.h"
 #include "tavrin/logging/Log.h"
 #include "tavrin/synchronization/HazptrExecutor.h"
 
@@ -95,11 +96,7 @@ void HazptrDomain::releaseRecord(HazptrRec* record) noexcept {
   }
 }
 
-int HazptrDomain::shardOf(uintptr_t key) noexcept {
-  uint64_t hash = 0xcbf29ce484222325;
-  for (int byte = 0; byte < 8; ++byte) hash = (hash ^ ((key >> (8 * byte)) & 0xff)) * 0x100000001b3;
-  return static_cast<int>((hash >> 8) % kShards);
-}
+int HazptrDomain::shardOf(uintptr_t key) noexcept { return static_cast<int>((hash::fnv1a64(key) >> 8) % kShards); }
 
 void HazptrDomain::push(std::atomic<HazptrObj*>& head, const HazptrObjList& list) noexcept {
   if (list.empty()) return;

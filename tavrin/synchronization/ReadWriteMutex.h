@@ -164,16 +164,7 @@ class [[nodiscard]] SharedHolder {
 
 // The exclusive hold for a scope.
 template <typename Mutex = ReadWriteMutex>
-class [[nodiscard]] ExclusiveGuard {
- public:
-  explicit ExclusiveGuard(Mutex& mutex) : mutex_(mutex) { mutex.lock(); }
-  ExclusiveGuard(const ExclusiveGuard&) = delete;
-  ExclusiveGuard& operator=(const ExclusiveGuard&) = delete;
-  ~ExclusiveGuard() { mutex_.unlock(); }
-
- private:
-  Mutex& mutex_;
-};
+using ExclusiveGuard = std::lock_guard<Mutex>;
 
 // The exclusive hold, movable and to be given back early.
 template <typename Mutex = ReadWriteMutex>

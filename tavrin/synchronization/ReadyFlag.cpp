@@ -2,7 +2,6 @@
 
 #include <climits>
 
-#include "tavrin/detail/FullFence.h"
 #include "tavrin/detail/MemoryIdler.h"
 #include "tavrin/synchronization/Futex.h"
 #include "tavrin/synchronization/Spin.h"
@@ -18,14 +17,8 @@ void ReadyFlag::postSlow(uint32_t state) noexcept {
 }
 
 bool ReadyFlag::waitSlow(TimePoint deadline, const WaitSettings& settings) noexcept {
-  switch (detail::spinUntil(deadline, settings.spin, [this] { return ready(); })) {
-    case detail::SpinResult::Ready:
-      return true;
-    case detail::SpinResult::TimedOut:
-      return false;
-    case detail::SpinResult::Block:
-      break;
-  }
+  auto spun = detail::spinUntil(deadline, settings.spin, [this] { return ready(); });
+  if (spun != detail::SpinResult::Block) return spun == detail::SpinResult::Ready;
   uint32_t state = kNotReady;
   state_.compare_exchange_strong(state, kBlocked, std::memory_order_relaxed);
   while (!ready()) {
