@@ -170,8 +170,7 @@ TEST(QueueWriterTest, TheLastThatNeededRoomHoldsTheCache) {
   queue.reset();  // the writers outlive it
 }
 
-}  // namespace
-TEST(QueueWriter, NumbersOfEveryKindKeepTheirValueInBothByteOrders) {
+TEST(QueueWriterTest, NumbersOfEveryKindKeepTheirValueInBothByteOrders) {
   IOBufQueue queue;
   QueueWriter writer(&queue, 64);
   writer.writeBE(-1.5);
@@ -186,4 +185,5 @@ TEST(QueueWriter, NumbersOfEveryKindKeepTheirValueInBothByteOrders) {
   EXPECT_EQ(cursor.readBE<uint64_t>(), uint64_t{1} << 40);
 }
 
+}  // namespace
 }  // namespace tavrin::io
