@@ -23,12 +23,12 @@ const functions = {
 test('the add-on has its functions, which refuse work and wrong arguments', () => {
   assert.deepStrictEqual(Object.keys(native), Object.keys(functions));
   for (const name of Object.keys(functions).slice(1)) {
-    assert.throws(() => native[name](), { message: 'Native not initialized' });
+    assert.throws(() => native[name](), { name: 'TypeError', message: 'Native not initialized' });
   }
   assert.throws(() => native.initialize('adb'), { name: 'TypeError', message: functions.initialize });
 
   native.initialize('/bin/false', '/dev/null');
-  assert.throws(() => native.initialize(), { message: 'Native already initialized' });
+  assert.throws(() => native.initialize(), { name: 'TypeError', message: 'Native already initialized' });
   for (const name of Object.keys(functions).slice(1)) {
     assert.throws(() => native[name](Symbol('wrong'), 1), { name: 'TypeError', message: functions[name] });
   }

@@ -26,7 +26,7 @@ constexpr milliseconds kTurnInterval{1000};
 constexpr milliseconds kHeartbeatTime{10'000};
 
 // The metrics or the video: a configuration, and the object that runs it while the device is connected.
-// Any thread. What a function returns is to be destroyed, which no lock is held over.
+// Any thread. What a function returns is the caller's to drop: no lock is held over that.
 template <typename Config, typename Session>
 class Subscription {
  public:
@@ -82,11 +82,6 @@ class ServiceSession::State : public std::enable_shared_from_this<State>, privat
   void post(void (State::*function)()) {
     base.runInLoopThreadAlwaysQueued([self = shared_from_this(), function] { (self.get()->*function)(); });
   }
-  // Destroys it on the event base: that may take a moment.
-  template <typename T>
-  void discard(std::shared_ptr<T> old) {
-    if (old) base.runInLoopThreadAlwaysQueued([old = std::move(old)] {});
-  }
 
   tavrin::EventBase& base;
   const std::string serial;
@@ -117,6 +112,13 @@ class ServiceSession::State : public std::enable_shared_from_this<State>, privat
     bool answered = false;
   };
 
+  // Whoever lets go of it last, it is destroyed on the event base: that may take a moment.
+  template <typename Session>
+  std::shared_ptr<Session> share(std::unique_ptr<Session> session) {
+    return {session.release(), [&base = base](Session* released) {
+              base.runHereOrInLoopThread([owned = std::unique_ptr<Session>(released)]() mutable { owned.reset(); });
+            }};
+  }
   void scheduleTurn(milliseconds delay);
   void connect();
   void disconnect();
@@ -206,10 +208,11 @@ void ServiceSession::State::channelClosed() {
 void ServiceSession::State::startSubscriptions() {
   if (!active || !connection_) return;
   try {
-    metrics.start(
-        [&](const std::string& config) { return std::make_shared<MetricsSession>(base, connection_->client, config); });
+    metrics.start([&](const std::string& config) {
+      return share(std::make_unique<MetricsSession>(base, connection_->client, config));
+    });
     video.start([&](const VideoConfig& config) -> std::shared_ptr<VideoSession> {
-      if (auto session = VideoSession::create(base, connection_->client, config)) return session;
+      if (auto session = VideoSession::create(base, connection_->client, config)) return share(std::move(session));
       throw std::runtime_error("there is no codec for pictures of " + std::to_string(config.width) + "x" +
                                std::to_string(config.height));
     });
@@ -244,9 +247,8 @@ ServiceSession::~ServiceSession() {
 const std::string& ServiceSession::getSerial() const { return state_->serial; }
 
 void ServiceSession::setMetricsTraceConfig(std::shared_ptr<const std::string> config) {
-  auto old = state_->metrics.configure(std::move(config));
-  if (old) old->stop();  // also for a processMetrics() that calls this
-  state_->discard(std::move(old));
+  // A processMetrics() that calls this ends too.
+  if (auto old = state_->metrics.configure(std::move(config))) old->stop();
   state_->post(&State::startSubscriptions);
 }
 
@@ -257,7 +259,7 @@ void ServiceSession::processMetrics(int32_t spacingMilliseconds, const SampleCal
 }
 
 void ServiceSession::setVideoConfig(std::shared_ptr<const VideoConfig> config) {
-  state_->discard(state_->video.configure(std::move(config)));
+  state_->video.configure(std::move(config));
   state_->post(&State::startSubscriptions);
 }
 
