@@ -97,8 +97,8 @@ class PriorityExecutor : public virtual Executor {
 };
 }  // namespace
 
-Executor::KeepAlive ExecutorWithPriority::create(KeepAlive inner, int8_t priority) {
-  return KeepAlive::adopt(new PriorityExecutor(std::move(inner), priority));
+Executor::KeepAlive ExecutorWithPriority::create(Executor::KeepAlive inner, int8_t priority) {
+  return Executor::KeepAlive::adopt(new PriorityExecutor(std::move(inner), priority));
 }
 
 }  // namespace tavrin

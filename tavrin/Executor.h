@@ -122,9 +122,8 @@ class QueuedImmediateExecutor : public InlineLikeExecutor {
 };
 
 // Adds everything to another executor with one fixed priority.
-class ExecutorWithPriority : public virtual Executor {
- public:
-  static KeepAlive create(KeepAlive inner, int8_t priority);
+struct ExecutorWithPriority {
+  static Executor::KeepAlive create(Executor::KeepAlive inner, int8_t priority);
 };
 
 // Tells which threads work for somebody right now, and keeps them from ending while the answer is used.

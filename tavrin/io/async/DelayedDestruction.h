@@ -67,7 +67,6 @@ class DelayedDestruction : public DelayedDestructionBase {
     destroyPending_ = false;
     delete this;
   }
-  bool destroyPending() const noexcept { return destroyPending_; }
 
  private:
   bool destroyPending_ = false;

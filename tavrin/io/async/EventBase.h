@@ -70,7 +70,7 @@ class EventBase : public TimeoutManager,
     std::shared_ptr<List> list_;
   };
 
-  // Sees everything that the loop runs. Loop thread.
+  // Sees everything that the loop runs. Loop thread. unlink() or its destruction ends that, but not inside these calls.
   class CallbackObserver : public detail::ListHook<CallbackObserver> {
    public:
     enum Kind { HANDLER = 0, LOOP_CALLBACK = 1, QUEUED_FUNCTION = 2 };

@@ -63,7 +63,6 @@ class HHWheelTimerBase<std::chrono::milliseconds> : private AsyncTimeout, public
   size_t dropAllTimeouts();
 
   size_t count() const { return count_; }
-  Duration tickInterval() const { return interval_; }
   Duration defaultTimeout() const { return defaultTimeout_; }
 
  private:

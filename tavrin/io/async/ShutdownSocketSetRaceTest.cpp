@@ -40,6 +40,13 @@ TEST(ShutdownSocketSet, ShutsDownWhatIsAddedAndNothingElse) {
 // Owners open and close while another thread shuts everything down: each socket is closed once, and a number that
 // comes back with a new socket can be added again.
 TEST(ShutdownSocketSet, ClosingMeetsShuttingDown) {
+  // The lowest number that is free, before and after: nothing stays open.
+  auto lowestFree = [] {
+    const NetworkSocket socket = netops::socket(AF_INET, SOCK_STREAM, 0);
+    netops::close(socket);
+    return socket.fd;
+  };
+  const int before = lowestFree();
   ShutdownSocketSet set(1000);
   std::atomic<bool> done{false};
   std::thread shutter([&] {
@@ -58,9 +65,7 @@ TEST(ShutdownSocketSet, ClosingMeetsShuttingDown) {
   for (auto& owner : owners) owner.join();
   done = true;
   shutter.join();
-  const NetworkSocket next = netops::socket(AF_INET, SOCK_STREAM, 0);
-  EXPECT_LT(next.fd, 50);
-  netops::close(next);
+  EXPECT_EQ(lowestFree(), before);
 }
 
 }  // namespace tavrin
