@@ -102,7 +102,9 @@ void throwConversionErrorFromExpected(const Expected<TextRange, ConversionCode>&
 namespace detail {
 
 TextRange skipSpace(TextRange text) noexcept {
-  return TextRange(std::find_if_not(text.begin(), text.end(), isSpace), text.end());
+  const char* begin = text.begin();
+  while (begin != text.end() && isSpace(*begin)) ++begin;
+  return TextRange(begin, text.end());
 }
 
 Expected<bool, ConversionCode> consumeBool(TextRange* text) noexcept {
@@ -213,6 +215,9 @@ Expected<T, ConversionCode> consumeInteger(TextRange* text) noexcept {
 
   uint64_t magnitude = 0;
   const char* after = begin;
+  for (uint32_t group; end - after >= 4 && (group = digitGroup<4>(after)) < kNoDigit; after += 4) {
+    magnitude = magnitude * 10000 + group;
+  }
   for (; after != end && isDigit(*after); ++after) magnitude = magnitude * 10 + (*after - '0');
   auto overflow = [&] {
     return makeUnexpected(negative ? ConversionCode::NEGATIVE_OVERFLOW : ConversionCode::POSITIVE_OVERFLOW);
