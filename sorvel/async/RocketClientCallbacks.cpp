@@ -59,7 +59,10 @@ ClientReceiveState RocketClientChannel::SingleRequestSingleResponseCallback::rec
         rocket::populatePayloadReceivedFds(transport, fds->numFds.valueOr(0), fds->fdSeqNum.valueOr(-1)).value();
   }
   MessageType type = refusal ? MessageType::EXCEPTION : detail::translateResponse(response, protocolId_);
-  stats_.responseSerializedSizeBytes = static_cast<uint32_t>(response.payload->totalChainLength());
+  // Null for an exception that the call's protocol can't express.
+  if (response.payload) {
+    stats_.responseSerializedSizeBytes = static_cast<uint32_t>(response.payload->totalChainLength());
+  }
 
   if (flags::rocket_client_enable_bidirectional_propagation()) {
     bool ingested =

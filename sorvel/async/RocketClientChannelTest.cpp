@@ -55,7 +55,7 @@ struct RocketClientChannelTest : testing::Test {
       if (state.hasResponseBuffer()) {
         test.hear(textOf(state.messageType(), *state.responseBuffer()) + textOf(state.header()->getHeadersOrEmpty()));
       } else {
-        test.hear("written");
+        test.hear(state.header() ? "nothing" : "written");
       }
       test.last = std::move(state);
       delete this;
@@ -280,6 +280,10 @@ TEST_F(RocketClientChannelTest, ARefusalIsAnAnswerAndEndsStreams) {
   send(Kind::SINK);
   EXPECT_EQ(hearing(2), std::vector<std::string>({"first method exception 11 busy ex=1",
                                                   "end: application error 15: Initial response error"}));
+
+  // In a protocol that no exception can be written in.
+  send(kKinds[0], {}, [](transport::THeader& header) { header.setProtocolId(1); });
+  EXPECT_EQ(hearing(1)[0], "nothing");
 
   answer = [&](StreamId id) { server.refuse(id, ErrorCode::APPLICATION_ERROR, overload); };
   for (Kind kind : {kKinds[0], kKinds[2], kKinds[3]}) {

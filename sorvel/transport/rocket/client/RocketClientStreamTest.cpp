@@ -322,6 +322,8 @@ TEST_F(RocketClientStreamTest, ChunkTimeoutRunsWhileTheServerOwesElements) {
   EXPECT_EQ(base.timer().count(), 0u);
   answer(1, "more than asked for", kNext);
   EXPECT_EQ(base.timer().count(), 0u);
+  consumer.server->onStreamRequestN(0);
+  EXPECT_EQ(base.timer().count(), 0u);
   consumer.server->onStreamRequestN(5);
   EXPECT_EQ(base.timer().count(), 1u);
   expireTimers();

@@ -196,7 +196,7 @@ void RocketStreamServerCallback::handleElement(Payload&& payload, Flags flags) {
 
 bool RocketStreamServerCallbackWithChunkTimeout::onStreamRequestN(uint64_t n) {
   if (hasEnded()) return false;
-  if (credits_ == 0) scheduleTimeout(chunkTimeout_);
+  if (credits_ == 0 && n != 0) scheduleTimeout(chunkTimeout_);
   credits_ += std::min<uint64_t>(n, INT32_MAX);
   return RocketStreamServerCallback::onStreamRequestN(n);
 }

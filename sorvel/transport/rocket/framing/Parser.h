@@ -55,11 +55,13 @@ class Parser final : public tavrin::AsyncReader::ReadCallback {
 
   template <typename Receive>
   void handleFrames(Receive&& receive) {
+    if (outOfStep_) return;
     Guard guard(&owner_);
     try {
       receive();
       while (std::unique_ptr<tavrin::IOBuf> frame = strategy_->takeFrame()) owner_.handleFrame(std::move(frame));
     } catch (...) {
+      outOfStep_ = true;
       std::string problem = tavrin::exception_wrapper::current().describe().toStdString();
       TAVRIN_LOG(ERROR) << "Bad frame received, closing connection: " << problem;
       close(transport::TTransportException(std::move(problem)));
@@ -68,6 +70,7 @@ class Parser final : public tavrin::AsyncReader::ReadCallback {
 
   Owner& owner_;
   std::unique_ptr<ParserStrategy> strategy_;
+  bool outOfStep_ = false;  // what still arrives may be the middle of a frame, and could pass for one
 };
 
 }  // namespace sorvel::rocket

@@ -184,6 +184,15 @@ TEST(Parser, ClosesItsOwner) {
     EXPECT_EQ(connection->closed, row.closed);
   }
 
+  // Behind such a frame nothing is one any more. (An aligned parser takes no bytes then.)
+  for (ParserMode mode : {ParserMode::STRATEGY, ParserMode::ALLOCATING}) {
+    Connection::Ptr connection(new Connection(mode, true));
+    connection->receive(bytes("000006 00000001 2810"));
+    connection->closed.clear();
+    connection->receive(bytes("000006 00000001 2400"));
+    EXPECT_TRUE(connection->frames.empty());
+  }
+
   Connection::Ptr ended(new Connection(ParserMode::STRATEGY, true));
   ended->parser.readEOF();
   EXPECT_TRUE(ended->closed.starts_with("4 Channel got EOF. Check for server")) << ended->closed;
