@@ -1,39 +1,45 @@
 'use strict';
 // The test picture: a band on top shows the frame's number in sixteen bits, white for one, highest bit left; below it
 // stand a red, a green and a blue field.
-const { execFileSync } = require('node:child_process');
-const fs = require('node:fs');
-const os = require('node:os');
-const path = require('node:path');
+const { spawn } = require('node:child_process');
 
 const frameRate = 60;
+const frames = 600;
 
-// The pictures as H.264, one buffer a frame. The stream can start over after its last frame.
-function encode(width, height, frames = 600) {
-  const file = path.join(os.tmpdir(), `corvane-picture-${width}x${height}-${frames}.h264`);
-  if (!fs.existsSync(file)) {
-    const draft = `${file}.${process.pid}`;
-    const bit = 'mod(floor(N/pow(2\\,15-floor(X/4)))\\,2)*255';
-    const field = (index) => `if(lt(Y\\,12)\\,${bit}\\,if(eq(floor(X*3/64)\\,${index})\\,255\\,0))`;
-    execFileSync('ffmpeg', [
-      '-loglevel', 'error', '-y',
-      '-f', 'lavfi', '-i', `color=black:size=64x48:rate=${frameRate},format=gbrp,geq=r='${field(0)}':g='${field(1)}':b='${field(2)}'`,
-      '-frames:v', String(frames), '-vf', `scale=${width}:${height}:flags=neighbor,format=yuv420p`,
-      '-c:v', 'libx264', '-preset', 'veryfast', '-tune', 'zerolatency', '-g', '60', '-x264-params', 'aud=1:slices=1',
-      '-f', 'h264', draft,
-    ]);
-    fs.renameSync(draft, file);
+function draw(number, pixels) {
+  for (let y = 0, at = 0; y < 48; y++) {
+    for (let x = 0; x < 64; x++) {
+      const bit = (number >> (15 - (x >> 2))) & 1;
+      for (let colour = 0; colour < 3; colour++) {
+        pixels[at++] = (y < 12 ? bit : Math.floor((x * 3) / 64) === colour) ? 255 : 0;
+      }
+    }
   }
+}
+
+// The frames as H.264, one buffer each, in an array that fills while it is used. The stream can start over after its
+// last frame.
+function encode(width, height) {
+  const encoder = spawn('ffmpeg', [
+    '-loglevel', 'error', '-f', 'rawvideo', '-pix_fmt', 'rgb24', '-s', '64x48', '-r', String(frameRate), '-i', '-',
+    '-vf', `scale=${width}:${height}:flags=neighbor,format=yuv420p`,
+    '-c:v', 'libx264', '-preset', 'veryfast', '-tune', 'zerolatency', '-g', '60', '-threads', '1',
+    '-x264-params', 'aud=1:slices=1', '-flush_packets', '1', '-f', 'h264', '-',
+  ], { stdio: ['pipe', 'pipe', 'ignore'] }); // prettier-ignore
+  const raw = Buffer.alloc(frames * 64 * 48 * 3);
+  for (let number = 0; number < frames; number++) draw(number, raw.subarray(number * 64 * 48 * 3));
+  encoder.stdin.on('error', () => {});
+  encoder.stdin.end(raw);
+
   // Every frame begins with an access unit delimiter.
-  const bytes = fs.readFileSync(file);
   const delimiter = Buffer.from([0, 0, 0, 1, 9]);
   const units = [];
-  for (let at = 0; at < bytes.length; ) {
-    const next = bytes.indexOf(delimiter, at + 1);
-    const end = next < 0 ? bytes.length : next;
-    units.push(bytes.subarray(at, end));
-    at = end;
-  }
+  let rest = Buffer.alloc(0);
+  encoder.stdout.on('data', (data) => {
+    rest = Buffer.concat([rest, data]);
+    for (let end; (end = rest.indexOf(delimiter, 1)) > 0; rest = rest.subarray(end)) units.push(rest.subarray(0, end));
+  });
+  encoder.stdout.on('end', () => units.push(rest));
   return units;
 }
 
@@ -47,4 +53,4 @@ function numberIn(pixels, width, height) {
   return number;
 }
 
-module.exports = { encode, numberIn, frameRate };
+module.exports = { encode, numberIn, frameRate, frames };

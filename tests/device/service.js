@@ -5,8 +5,9 @@
 //   dropAfter: ms             connections break after that time
 //   endStreamAfter: n         streams end after n elements
 //   badElementAt: n           the n-th element can't be decoded
-//   haltAt: n                 the picture stands still from that frame on
-//   resizeAt: [n, w, h]       the picture has another size from that frame on
+//   haltAt: n                 no frame comes from the n-th on
+//   resizeAt: [n, w, h]       the picture has another size from the n-th frame on, and counts from 0 again
+// FOLDER/calls.log tells the calls that came, errors.log what was wrong with them. The service ends with the folder.
 const fs = require('node:fs');
 const net = require('node:net');
 const path = require('node:path');
@@ -26,23 +27,38 @@ const behaviour = () => {
 const log = (name, line) => fs.appendFileSync(file(name), `${line}\n`);
 
 const largestRecord = 32256;
-const epoch = process.hrtime.bigint();
+const videos = new Map(); // by size
+
+function encoded(width, height) {
+  const size = `${width}x${height}`;
+  if (!videos.has(size)) videos.set(size, picture.encode(width, height));
+  return videos.get(size);
+}
 
 function streamVideo(fields, stream) {
   const options = behaviour();
-  let [width, height] = [Number(fields.get(1)), Number(fields.get(2))];
-  log('calls.log', `subscribeToVideo ${width} ${height} ${fields.get(3)}`);
-  let units = picture.encode(width, height);
+  const [width, height] = [Number(fields.get(1)), Number(fields.get(2))];
+  let video = encoded(width, height);
+  let first = 0; // the frame that the video began with
   let sent = 0;
+  let start;
   const timer = setInterval(() => {
+    if (!start && video.length) {
+      start = process.hrtime.bigint();
+      log('calls.log', `${serial} subscribeToVideo ${width} ${height} ${fields.get(3)}, first frame at ${start}`);
+    }
     // As many frames as are due: timers come late on a busy machine.
-    const due = Number(((process.hrtime.bigint() - start) * BigInt(picture.frameRate)) / 1_000_000_000n);
+    const due = start && ((process.hrtime.bigint() - start) * BigInt(picture.frameRate)) / 1_000_000_000n;
     while (stream.open && sent <= due) {
       if (sent === options.haltAt) return;
       if (sent === options.endStreamAfter) return stream.end();
-      if (options.resizeAt?.[0] === sent) units = picture.encode(...options.resizeAt.slice(1));
-      const time = start - epoch + (BigInt(sent) * 1_000_000_000n) / BigInt(picture.frameRate);
-      const unit = units[sent % units.length];
+      if (options.resizeAt?.[0] === sent) {
+        video = encoded(...options.resizeAt.slice(1));
+        first = sent;
+      }
+      const unit = video[(sent - first) % picture.frames];
+      if (!unit) return; // not encoded yet
+      const time = start + (BigInt(sent) * 1_000_000_000n) / BigInt(picture.frameRate);
       if (sent === options.badElementAt) stream.sendGarbage();
       for (let at = 0; at < unit.length; at += largestRecord) {
         stream.send([0, 'struct', [[1, 'i64', time], [2, 'binary', unit.subarray(at, at + largestRecord)]]]);
@@ -51,12 +67,11 @@ function streamVideo(fields, stream) {
     }
     if (!stream.open) clearInterval(timer);
   }, 4);
-  const start = process.hrtime.bigint();
 }
 
 function streamTrace(fields, stream) {
   const options = behaviour();
-  log('calls.log', `subscribeToTrace ${fields.get(1)}`);
+  log('calls.log', `${serial} subscribeToTrace ${fields.get(1)}`);
   stream.send([0, 'binary', trace.descriptors]);
   let index = 1;
   const timer = setInterval(() => {
@@ -106,5 +121,4 @@ net
       process.stdout.write(`${device.address().port}\n`);
     });
   });
-// Nothing that a test leaves behind lives for ever.
-setTimeout(() => process.exit(), 15 * 60_000);
+setInterval(() => fs.existsSync(folder) || process.exit(), 500);

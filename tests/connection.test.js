@@ -1,0 +1,81 @@
+'use strict';
+const assert = require('node:assert');
+const { test } = require('node:test');
+const { adb, behave, killService, read, until } = require('./device/folder');
+const { numberIn } = require('./device/picture');
+const native = require(process.env.NATIVE_ADDON);
+
+const count = (file, text) => read(file).split('\n').filter((line) => line === text).length;
+
+// The samples that come until there are as many, without the spacing between those of a track.
+async function samples(minimum, spacing) {
+  const result = [];
+  await until(() => native.processMetrics(spacing, (...sample) => result.push(sample)) || result.length >= minimum);
+  return result.slice(0, minimum);
+}
+async function connectionProblem() {
+  const lines = [];
+  await until(() => native.processLogError((line) => lines.push(line)) || lines.length);
+  return lines[0];
+}
+function pictureNumber() {
+  const pixels = Buffer.alloc(320 * 240 * 4);
+  native.fetchVideoFrame(pixels, 320, 240);
+  return pixels[3] ? numberIn(pixels, 320, 240) : null;
+}
+
+// The counters start afresh with each trace.
+const expected = [3, 6].flatMap((index) => [
+  [index / 100, 'frames', 'com.example.app', index],
+  [index / 100, 'battery', null, index / 2],
+]);
+
+test('pictures and samples come from the chosen device, whatever happens to its connection', async (t) => {
+  native.initialize(adb, __filename);
+  native.setMetricsTraceConfig(Buffer.from('trace'));
+  native.setVideoConfig(320, 240, 1_000_000, 1);
+
+  await t.test('samples have names and keep their distance', async () => {
+    native.setAdbDevice('first');
+    assert.deepStrictEqual(await samples(4, 25), expected);
+    await until(pictureNumber);
+  });
+
+  await t.test('the service dies', async () => {
+    killService('first');
+    assert.match(await connectionProblem(), /^Device first: the connection broke: /);
+    await until(() => count('commands.log', 'first start') === 2);
+    assert.deepStrictEqual(await samples(4, 25), expected);
+    await until(pictureNumber);
+  });
+
+  await t.test('the device ends its streams, or sends what is no picture', async () => {
+    for (const fault of ['endStreamAfter', 'badElementAt']) {
+      behave({ [fault]: 30 });
+      native.setAdbDevice(fault);
+      await until(pictureNumber);
+      behave({});
+      await samples(100, 0); // more than the first trace has when it ends
+      await until(() => pictureNumber() > 40);
+      assert.strictEqual(count('commands.log', `${fault} start`), 1);
+    }
+  });
+
+  await t.test('another device is chosen', async () => {
+    behave({ haltAt: 20 });
+    native.setAdbDevice('second');
+    assert.strictEqual(pictureNumber(), null);
+    assert.deepStrictEqual(await samples(4, 25), expected);
+    await until(() => pictureNumber() === 19);
+  });
+
+  await t.test('the device no longer answers', async () => {
+    behave({ silentHeartbeat: true });
+    assert.match(await connectionProblem(), /^Device second: the connection broke: /);
+    behave({});
+    await until(() => count('commands.log', 'second start') === 2);
+    assert.deepStrictEqual(await samples(4, 25), expected);
+  });
+
+  assert.strictEqual(read('errors.log'), '');
+});

@@ -1,0 +1,20 @@
+'use strict';
+const assert = require('node:assert');
+const { spawnSync } = require('node:child_process');
+const { test } = require('node:test');
+
+// node exports the symbols of the libraries inside it, and other versions of them behave differently.
+test('the add-on uses no library that is part of node', () => {
+  const addon = process.env.NATIVE_ADDON;
+  const { stderr } = spawnSync(process.execPath, ['-e', 'require(process.env.NATIVE_ADDON)'], {
+    env: { ...process.env, LD_DEBUG: 'bindings', LD_BIND_NOW: '1' },
+    encoding: 'latin1',
+    maxBuffer: 1 << 30,
+  });
+  const bindings = stderr.split('\n').filter((line) => line.includes(`binding file ${addon} [0] to `));
+  const toNode = bindings.filter((line) => / to (\S*\/)?node \[0\]/.test(line));
+  assert(toNode.some((line) => line.includes('`napi_')));
+  // Variables of the C and C++ runtime live in the program itself.
+  assert.deepStrictEqual(toNode.filter((line) => !/`napi_|\[(GLIBC|GLIBCXX|CXXABI)_/.test(line)), []);
+  assert.deepStrictEqual(bindings.filter((line) => /\/lib(z|crypto)\./.test(line)), []);
+});

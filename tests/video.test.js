@@ -1,0 +1,94 @@
+'use strict';
+const assert = require('node:assert');
+const { beforeEach, test } = require('node:test');
+const { adb, behave, read, until } = require('./device/folder');
+const { numberIn, frameRate } = require('./device/picture');
+const native = require(process.env.NATIVE_ADDON);
+
+function fetch(width, height, draw = native.fetchVideoFrame) {
+  const pixels = Buffer.alloc(width * height * 4, 7);
+  draw(pixels, width, height);
+  return pixels;
+}
+// Null while there is no picture.
+function number(width, height, draw) {
+  const pixels = fetch(width, height, draw);
+  return pixels[3] ? numberIn(pixels, width, height) : null;
+}
+
+native.initialize(adb, __filename);
+beforeEach(() => native.clearAdbDevice());
+
+test('the newest picture is shown at once, in colour and centred', async () => {
+  behave({ haltAt: 100 });
+  native.setVideoConfig(320, 240, 1_000_000, 5);
+  native.setAdbDevice('halting');
+  let last = 0;
+  await until(() => {
+    const shown = number(320, 240) ?? 0;
+    assert(shown >= last, `${shown} after ${last}`);
+    last = shown;
+    return shown === 99;
+  });
+
+  for (const [width, height, left, top] of [
+    [320, 240, 0, 0],
+    [400, 240, 40, 0],
+    [320, 300, 0, 30],
+    [57, 30, 8, 0],
+  ]) {
+    const pixels = fetch(width, height);
+    const at = (x, y) => [...pixels.subarray((y * width + x) * 4).subarray(0, 4)];
+    for (let y = 0; y < height; y++) {
+      for (let x = 0; x < width; x++) {
+        const inside = x >= left && x < width - left - ((width - left) % 2 && left ? 1 : 0) && y >= top && y < height - top;
+        if (!inside) assert.deepStrictEqual(at(x, y), [0, 0, 0, 0], `${x}, ${y} of ${width} x ${height}`);
+      }
+    }
+    for (let field = 0; field < 3; field++) {
+      const x = left + Math.floor(((2 * field + 1) * (width - 2 * left)) / 6);
+      const expected = [0, 0, 0, 255];
+      expected[field] = 255;
+      const colour = at(x, Math.floor(height / 2));
+      assert(colour.every((value, i) => Math.abs(value - expected[i]) < 12), `${colour} in place of ${expected}`);
+    }
+  }
+});
+
+test('a snapshot shows the picture of the time asked for', async () => {
+  behave({ haltAt: 150 });
+  native.setVideoConfig(320, 240, 1_000_000, 5);
+  native.setAdbDevice('recorded');
+  await until(() => number(320, 240) === 149);
+  const start = Number(/recorded subscribeToVideo .* at (\d+)/.exec(read('calls.log'))[1]) / 1e9;
+  const shownAt = (time) => {
+    native.setVideoSnapshot(time);
+    return until(() => {
+      const shown = number(320, 240, native.fetchVideoSnapshotFrame);
+      return shown === null ? null : { shown };
+    }).then(({ shown }) => shown);
+  };
+
+  // The recording may be some pictures behind.
+  while ((await shownAt(start + 1000)) !== 149) native.clearVideoSnapshot();
+  for (const asked of [149, 20, 21, 100, 60]) {
+    // On a busy machine, pictures are left out of the recording.
+    const shown = await shownAt(start + (asked + 0.5) / frameRate);
+    assert(shown <= asked && shown > asked - 15, `${shown} in place of ${asked}`);
+    assert.strictEqual(await shownAt(start + shown / frameRate + 0.001), shown);
+    assert((await shownAt(start + shown / frameRate - 0.001)) < shown);
+  }
+
+  // It stays when the device goes.
+  native.clearAdbDevice();
+  assert.strictEqual(await shownAt(start + 1000), 149);
+  native.clearVideoSnapshot();
+  assert.strictEqual(number(320, 240, native.fetchVideoSnapshotFrame), null);
+});
+
+test('the picture may turn', async () => {
+  behave({ resizeAt: [40, 240, 320], haltAt: 70 });
+  native.setVideoConfig(320, 240, 1_000_000, 5);
+  native.setAdbDevice('turning');
+  await until(() => number(240, 320) === 29);
+});
