@@ -23,8 +23,10 @@ const { values: options } = parseArgs({
 });
 
 if (!options.adb) {
-  // The stand-in for adb keeps its devices' state in a folder.
-  process.env.DEVICE_FOLDER = fs.mkdtempSync(path.join(os.tmpdir(), 'corvane-device-'));
+  // The stand-in for adb keeps its devices' state in a folder. They end with it.
+  const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'corvane-device-'));
+  process.env.DEVICE_FOLDER = folder;
+  process.on('exit', () => fs.rmSync(folder, { recursive: true, maxRetries: 10 }));
   options.adb = path.join(root, 'tests/device/adb');
   options.service = __filename; // any file will do
   options.serial = 'simulated';
@@ -41,18 +43,48 @@ const traceConfig = Buffer.concat([
   Buffer.from('track_event'),
 ]);
 
+const size = { width: 720, height: 1280 };
 native.initialize(options.adb, options.service);
-native.setVideoConfig(720, 1280, 4_000_000, 5); // width, height, bits a second, seconds kept for snapshots
+native.setVideoConfig(size.width, size.height, 4_000_000, 5); // bits a second, seconds kept for snapshots
 native.setMetricsTraceConfig(traceConfig);
 native.setAdbDevice(options.serial);
 
 const terminal = process.stdout.isTTY;
+const linesBelow = 4;
 const counters = new Map();
+let news = 'Connecting';
 let pictures = 0;
 let previous = Buffer.alloc(0);
 
+// What happened to the connection, and the newest value of each counter.
+function readLines() {
+  const tell = (line) => {
+    news = line;
+    if (!terminal) console.log(line);
+  };
+  native.processLogInfo(tell);
+  native.processLogError(tell);
+  // At most one sample of each counter in 100 ms.
+  native.processMetrics(100, (time, track, process, value) => {
+    counters.set(process ? `${process} ${track}` : track, `${value} at ${time.toFixed(2)} s`);
+  });
+  return [news, ...[...counters].map(([name, value]) => `${name}: ${value}`)];
+}
+
+// The newest picture, as large as it fits.
+function fetchPicture(maxWidth, maxHeight) {
+  const scale = Math.min(maxWidth / size.width, maxHeight / size.height);
+  const width = Math.max(1, Math.round(size.width * scale));
+  const height = Math.max(1, Math.round(size.height * scale));
+  const pixels = Buffer.alloc(width * height * 4); // red, green, blue and opacity; all 0 while there is no picture
+  native.fetchVideoFrame(pixels, width, height);
+  if (pixels.length === previous.length && !pixels.equals(previous)) pictures++;
+  previous = pixels;
+  return { pixels, width, height };
+}
+
 // Two pixels a character: the upper half block's colour, and its background.
-function draw(pixels, width, height) {
+function toText({ pixels, width, height }) {
   const colour = (x, y) => {
     const at = (y * width + x) * 4;
     return `${pixels[at]};${pixels[at + 1]};${pixels[at + 2]}`;
@@ -60,46 +92,38 @@ function draw(pixels, width, height) {
   const lines = [];
   for (let y = 0; y + 1 < height; y += 2) {
     let line = '';
-    for (let x = 0; x < width; x++) line += `\x1b[38;2;${colour(x, y)}m\x1b[48;2;${colour(x, y + 1)}m▀`;
+    let last;
+    for (let x = 0; x < width; x++) {
+      const style = `\x1b[38;2;${colour(x, y)};48;2;${colour(x, y + 1)}m`;
+      line += style === last ? '▀' : `${style}▀`;
+      last = style;
+    }
     lines.push(`${line}\x1b[0m`);
   }
   return lines;
 }
 
-function readCounters() {
-  // At most one sample of each counter in 100 ms.
-  native.processMetrics(100, (time, track, process, value) => {
-    counters.set(process ? `${process} ${track}` : track, `${value} at ${time.toFixed(2)} s`);
-  });
-  return [...counters].map(([name, value]) => `${name}: ${value}`);
+function drawScreen() {
+  const { columns, rows } = process.stdout;
+  const picture = toText(fetchPicture(columns, Math.max(2, (rows - linesBelow) * 2)));
+  const below = readLines().map((line) => line.slice(0, columns));
+  const text = [...picture, ...below.slice(0, linesBelow)].map((line) => `${line}\x1b[K`).join('\n');
+  process.stdout.write(`\x1b[?25l\x1b[H${text}\x1b[J`); // hides the cursor, begins at the top, clears the rest
 }
 
-function showFrame() {
-  const width = terminal ? Math.min(process.stdout.columns, 120) : 90;
-  const height = terminal ? Math.max(2, (process.stdout.rows - 4) * 2) : 160;
-  const pixels = Buffer.alloc(width * height * 4);
-  native.fetchVideoFrame(pixels, width, height);
-  if (!pixels.equals(previous)) pictures++;
-  previous = pixels;
-  if (!terminal) return;
-  const text = [...draw(pixels, width, height), ...readCounters().slice(0, 3)];
-  process.stdout.write(`\x1b[H${text.map((line) => `${line}\x1b[K`).join('\n')}\x1b[J`);
+function printLine() {
+  console.log([`${pictures} new pictures`, ...readLines().slice(1)].join(', '));
+  pictures = 0;
 }
 
-const timers = [setInterval(showFrame, 1000 / 60)];
-if (!terminal) {
-  timers.push(
-    setInterval(() => {
-      console.log([`${pictures} new pictures`, ...readCounters()].join(', '));
-      pictures = 0;
-    }, 1000),
-  );
-}
+const timers = terminal
+  ? [setInterval(drawScreen, 1000 / 60)]
+  : [setInterval(() => fetchPicture(90, 160), 1000 / 60), setInterval(printLine, 1000)];
 
 function end() {
   timers.forEach(clearInterval);
-  if (terminal) process.stdout.write('\x1b[0m\n');
+  if (terminal) process.stdout.write('\x1b[?25h\n');
   native.clearAdbDevice();
 }
-process.on('SIGINT', end);
+process.once('SIGINT', end);
 if (options.seconds) setTimeout(end, Number(options.seconds) * 1000);
