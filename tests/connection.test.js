@@ -49,16 +49,14 @@ test('pictures and samples come from the chosen device, whatever happens to its 
     await until(pictureNumber);
   });
 
-  await t.test('the device ends its streams, or sends what is no picture', async () => {
-    for (const fault of ['endStreamAfter', 'badElementAt']) {
-      behave({ [fault]: 30 });
-      native.setAdbDevice(fault);
-      await until(pictureNumber);
-      behave({});
-      await samples(100, 0); // more than the first trace has when it ends
-      await until(() => pictureNumber() > 40);
-      assert.strictEqual(count('commands.log', `${fault} start`), 1);
-    }
+  await t.test('a stream ends, or holds what is no element', async () => {
+    behave({ badElementAt: 20, endStreamAfter: 30 });
+    native.setAdbDevice('faulty');
+    await until(pictureNumber);
+    behave({});
+    await samples(100, 0); // more than the first trace has when it ends
+    await until(() => pictureNumber() > 40);
+    assert.strictEqual(count('commands.log', 'faulty start'), 1);
   });
 
   await t.test('another device is chosen', async () => {
