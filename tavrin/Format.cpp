@@ -51,6 +51,7 @@ int32_t takeDigits(TextRange& text) {
   TextRange digits(text.begin(), end);
   if (digits.empty()) return FormatFieldSpec::kNone;
   text = TextRange(end, text.end());
+  if (digits.size() == 1) return digits.front() - '0';
   return parseNumber<int32_t>(digits);
 }
 
@@ -76,20 +77,6 @@ template <typename... Pieces>
   throwException<BadFormatArg>(std::move(message));
 }
 
-void appendLiteral(TextRange text, std::string& out) {
-  while (!text.empty()) {
-    size_t brace = text.view().find('}');
-    if (brace == std::string_view::npos) {
-      out += text.view();
-      return;
-    }
-    out.append(text.data(), brace + 1);
-    text.advance(brace + 1);
-    if (text.empty() || text.front() != '}') failFormat("tavrin::format: single '}' in format string");
-    text.advance(1);
-  }
-}
-
 // Chooses the argument of each field in one format string.
 class ArgumentChooser {
  public:
@@ -97,7 +84,8 @@ class ArgumentChooser {
 
   // Settles the field's width too, where an argument gives it.
   size_t choose(FormatFieldSpec& spec) {
-    TextRange key = spec.splitKey();
+    TextRange key;
+    if (!spec.keyPath.empty()) key = spec.splitKey();
     size_t index = key.empty() ? chooseNext(spec) : chooseByKey(key, spec);
     if (usedNext_ && usedKey_) failFormat("tavrin::format: may not have both default and explicit arg indexes");
     return inRange(index, spec);
@@ -442,18 +430,19 @@ void runFormat(std::string& out, size_t count, const int32_t* widthValues, const
                const FormatRecord& record) {
   ArgumentChooser arguments(count, widthValues);
   TextRange rest = record.format;
-  while (!rest.empty()) {
-    size_t brace = std::min(rest.view().find('{'), rest.size());
-    appendLiteral(rest.subpiece(0, brace), out);
-    rest.advance(brace);
-    if (rest.empty()) return;
-    rest.advance(1);
-    if (rest.empty()) failFormat("tavrin::format: '}' at end of format string");
-    if (rest.front() == '{') {
-      out += '{';
+  while (true) {
+    const char* brace = std::find_if(rest.begin(), rest.end(), [](char c) { return c == '{' || c == '}'; });
+    out.append(rest.data(), brace - rest.begin());
+    if (brace == rest.end()) return;
+    rest = TextRange(brace + 1, rest.end());
+    const bool doubled = !rest.empty() && rest.front() == *brace;
+    if (*brace == '}' || doubled) {
+      out += *brace;
+      if (!doubled) failFormat("tavrin::format: single '}' in format string");
       rest.advance(1);
       continue;
     }
+    if (rest.empty()) failFormat("tavrin::format: '}' at end of format string");
     size_t end = rest.view().find('}');
     if (end == std::string_view::npos) failFormat("tavrin::format: missing ending '}'");
     FormatFieldSpec spec(rest.subpiece(0, end));
@@ -481,7 +470,11 @@ void formatPaddedText(TextRange text, FormatFieldSpec& spec, std::string& out) {
   if (spec.precision != FormatFieldSpec::kNone) text = text.subpiece(0, spec.precision);
 
   size_t width = spec.width == FormatFieldSpec::kNone ? 0 : spec.width;
-  size_t padding = width > text.size() ? width - text.size() : 0;
+  if (width <= text.size()) {
+    out += text.view();
+    return;
+  }
+  size_t padding = width - text.size();
   size_t before = 0;
   switch (spec.align) {
     case Align::Default:

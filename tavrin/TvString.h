@@ -75,13 +75,10 @@ class basic_tvstring {
   void clear() noexcept;
   void swap(basic_tvstring& other) noexcept;
   void push_back(char value) {
-    size_t size = this->size();
-    if (size < capacity()) [[likely]] {
-      ownData()[size] = value;
-      setSize(size + 1);
-    } else {
-      appendChars(&value, 1);
-    }
+    if (isSmall() || heap_.size >= (heap_.capacity & kCapacityMask) || isShared()) return appendByte(value);
+    char* end = heap_.data + heap_.size++;
+    end[0] = value;
+    end[1] = '\0';
   }
   void pop_back() { shrinkBy(1); }
   // Here and in appendChars() the text may be a piece of this string.
@@ -131,6 +128,7 @@ class basic_tvstring {
       heap_.data[size] = '\0';
     }
   }
+  [[gnu::noinline]] void appendByte(char value) { appendChars(&value, 1); }
   static char* allocateSharedBlock(size_t* capacity);
   static void releaseSharedBlock(char* characters) noexcept;
   static size_t lengthOrThrow(const char* text);
