@@ -40,8 +40,8 @@ class AdbCommand {
   AdbCommand& operator=(const AdbCommand&) = delete;
   ~AdbCommand();
 
-  // Waits until the output ended, or hasLine() where that is enough. False when it took too
-  // long or was aborted. What adb's server writes after the command exited is no longer output.
+  // Waits until the output ended, or hasLine() where that is enough. False when it took too long or was aborted. What
+  // adb's server writes after the command exited is no longer output.
   bool readOutput(std::chrono::milliseconds time, const AdbAbort& abort, bool lineIsEnough = false);
   const std::string& output() const { return output_; }
   // A complete one that isn't blank.
