@@ -102,10 +102,13 @@ void AsyncSocket::ioRead(uint16_t events) noexcept {
   if (appBytesReceived_ + rawBytesWritten_ == moved && eventFlags_ == events) drainErrorQueue();
 }
 
-// Nobody reads the error queue, but the socket stays ready for everything as long as something waits there.
+// Nobody reads the error queue, but the socket stays ready for everything as long as something waits there. Unix
+// sockets have none and would answer with ordinary data.
 void AsyncSocket::drainErrorQueue() noexcept {
+  cacheAddresses();
+  if (!fd_.valid() || !localAddress_.isIpFamily()) return;
   msghdr message{};
-  while (fd_.valid() && calls().recvmsg(fd_, &message, MSG_ERRQUEUE | MSG_DONTWAIT) >= 0) message = {};
+  while (calls().recvmsg(fd_, &message, MSG_ERRQUEUE | MSG_DONTWAIT) >= 0) message = {};
 }
 
 void AsyncSocket::handleInitialReadWrite() noexcept {

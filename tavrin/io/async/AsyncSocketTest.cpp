@@ -107,6 +107,10 @@ struct ScriptedCalls : netops::Dispatcher {
     return fails() ? -1 : Dispatcher::bind(socket, address, length);
   }
   ssize_t recv(NetworkSocket socket, void* buffer, size_t length, int flags) override {
+    if (std::exchange(readsNothing, false)) {
+      errno = EAGAIN;
+      return -1;
+    }
     return fails() ? -1 : Dispatcher::recv(socket, buffer, length, flags);
   }
   ssize_t sendmsg(NetworkSocket socket, const msghdr* message, int flags) override {
@@ -138,6 +142,7 @@ struct ScriptedCalls : netops::Dispatcher {
   int sendFlags = 0;
   size_t sendLimit = SIZE_MAX;
   bool blocksBetween = false;
+  bool readsNothing = false;  // the next time
 };
 
 // Accepts one connection on a port of this host and sends back what it reads, on the test's own loop.
@@ -717,6 +722,15 @@ TEST_F(AsyncSocketTest, ReadsInPiecesAndGivesTheLoopBack) {
   peer = File();
   base.runLoop();  // nothing is waited for
   EXPECT_EQ(recorder.trace.find("eof"), std::string::npos);
+}
+
+TEST_F(AsyncSocketTest, ComesBackWhenThereWasNothingToRead) {
+  auto socket = makeConnected();
+  socket->setReadCallback(&recorder);
+  ASSERT_EQ(::write(peer.fd(), "hello", 5), 5);
+  calls->readsNothing = true;
+  loopOnceFor(recorder);
+  EXPECT_EQ(recorder.trace, "read5");
 }
 
 TEST_F(AsyncSocketTest, DeliversPreReceivedDataFirst) {
