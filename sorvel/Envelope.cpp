@@ -14,6 +14,7 @@ namespace sorvel {
 
 namespace {
 
+using detail::MessageHeader;
 using Payload = std::unique_ptr<tavrin::IOBuf>;
 
 // The most bytes that a header may take, and a writer may touch for it, beyond the method's name.
@@ -39,18 +40,13 @@ void writeHeader(tavrin::IOBufQueue& queue, uint16_t protocolId, MessageType typ
   }
 }
 
-struct Header {
-  std::string methodName;
-  MessageType type{};
-  int32_t sequenceId = 0;
-  size_t size = 0;
-};
-
 template <typename Reader>
-void readHeader(Header& header, const tavrin::IOBuf& message) {
+MessageHeader readHeader(const tavrin::IOBuf& message) {
+  MessageHeader header;
   Reader reader(&message);
   reader.readMessageBegin(header.methodName, header.type, header.sequenceId);
   header.size = reader.cursor().position();
+  return header;
 }
 
 // Never null.
@@ -67,7 +63,7 @@ bool canTakeHeader(const Payload& payload, size_t bound) {
 }
 
 template <typename Writer>
-Payload writeException(const TApplicationException& exception, size_t growth, const Header* header) {
+Payload writeException(const TApplicationException& exception, size_t growth, const MessageHeader* header) {
   tavrin::IOBufQueue queue;
   {
     Writer writer(&queue, std::min<uint64_t>(growth, kWriterGrowth));
@@ -77,7 +73,7 @@ Payload writeException(const TApplicationException& exception, size_t growth, co
   return queue.move();
 }
 
-Payload serializeException(uint16_t protocolId, const TApplicationException& exception, const Header* header) {
+Payload serializeException(uint16_t protocolId, const TApplicationException& exception, const MessageHeader* header) {
   if (!isKnownProtocol(protocolId)) {
     TAVRIN_LOG(ERROR) << "Invalid protocol from client";
     return nullptr;
@@ -134,18 +130,15 @@ Payload serializeEnvelope(uint16_t protocolId, MessageType type, int32_t sequenc
 
 std::pair<MessageType, Payload> extractEnvelopePayload(Payload message, bool includeEnvelope, uint16_t protocolId,
                                                        int32_t sequenceId) {
-  Header header;
+  MessageHeader header;
   try {
-    if (protocolId == kCompactProtocol) {
-      readHeader<CompactProtocolReader>(header, *message);
-    } else if (protocolId == kBinaryProtocol) {
-      readHeader<BinaryProtocolReader>(header, *message);
+    if (isKnownProtocol(protocolId)) {
+      header = detail::readMessageHeader(protocolId, *message);
     } else {
       TAVRIN_LOG(ERROR) << "invalid protocolId: " << protocolId;
     }
   } catch (const std::exception& exception) {
     TAVRIN_LOG(ERROR) << "Failed to parse header. Invalid message: " << tavrin::describeException(exception);
-    header = Header();
   }
   if (includeEnvelope && sequenceId == 0) return {header.type, std::move(message)};
 
@@ -187,11 +180,16 @@ Payload serializeRequestBuffer(uint16_t protocolId, const TApplicationException&
 
 Payload serializeApplicationExceptionMessage(uint16_t protocolId, int32_t sequenceId, std::string_view methodName,
                                              const TApplicationException& exception) {
-  Header header{std::string(methodName), MessageType::EXCEPTION, sequenceId};
+  MessageHeader header{std::string(methodName), MessageType::EXCEPTION, sequenceId};
   return serializeException(protocolId, exception, &header);
 }
 
 namespace detail {
+
+MessageHeader readMessageHeader(uint16_t protocolId, const tavrin::IOBuf& message) {
+  return protocolId == kCompactProtocol ? readHeader<CompactProtocolReader>(message)
+                                        : readHeader<BinaryProtocolReader>(message);
+}
 
 std::optional<StrippedEnvelope> stripEnvelope(Payload&& message) {
   while (message && message->empty()) message = message->popHead();
@@ -206,12 +204,7 @@ std::optional<StrippedEnvelope> stripEnvelope(Payload&& message) {
   }
   uint16_t protocolId = first == 0x82 ? kCompactProtocol : kBinaryProtocol;
   try {
-    Header header;
-    if (protocolId == kCompactProtocol) {
-      readHeader<CompactProtocolReader>(header, *message);
-    } else {
-      readHeader<BinaryProtocolReader>(header, *message);
-    }
+    MessageHeader header = readMessageHeader(protocolId, *message);
     return StrippedEnvelope{protocolId, header.type, std::move(header.methodName),
                             trimStart(std::move(message), header.size)};
   } catch (const std::exception& exception) {

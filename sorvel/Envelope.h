@@ -59,6 +59,15 @@ inline std::unique_ptr<tavrin::IOBuf> serializeApplicationException(uint16_t pro
 
 namespace detail {
 
+struct MessageHeader {
+  std::string methodName;
+  MessageType type{};
+  int32_t sequenceId = 0;
+  size_t size = 0;  // as received
+};
+// Throws when the message doesn't begin with a header of the protocol, which must be a known one.
+MessageHeader readMessageHeader(uint16_t protocolId, const tavrin::IOBuf& message);
+
 struct StrippedEnvelope {
   uint16_t protocolId;
   MessageType messageType;

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <optional>
+#include <stdexcept>
 #include <string>
 #include <thread>
 #include <vector>
@@ -67,6 +68,17 @@ class ValueChannel : public BareChannel {
     headers = options.getWriteHeaders();
   }
   StringMap headers;
+};
+
+class ThrowingChannel : public BareChannel {
+ public:
+  using BareChannel::BareChannel;
+  using RequestChannel::sendRequestResponse;
+  void sendRequestResponse(const RpcOptions&, MethodMetadata&&, SerializedRequest&&,
+                           std::shared_ptr<transport::THeader>, RequestClientCallbackHolder,
+                           FrameworkMetadata) override {
+    throw std::runtime_error("no");
+  }
 };
 
 class CountingCallback : public RequestClientCallback {
@@ -145,6 +157,16 @@ TEST(RequestChannelTest, SendsOnItsLoopWithACopyOfTheOptions) {
   });
   base.runLoop();
   EXPECT_THAT(call.outcomes, ElementsAre("response", "response"));
+}
+
+TEST(RequestChannelTest, ASendThatThrowsCompletesItsCallbackOnce) {
+  tavrin::EventBase base;
+  base.enableStrictLoopThread();
+  auto channel = BareChannel::make<ThrowingChannel>(&base);
+  Call call;
+  call.sendOnLoop(channel);
+  base.runLoop();
+  EXPECT_THAT(call.outcomes, ElementsAre("std::logic_error: Request callback detached"));
 }
 
 TEST(InteractionHandleTest, TerminatesItsInteractionOnce) {

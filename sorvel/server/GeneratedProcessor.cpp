@@ -5,8 +5,6 @@
 
 #include "sorvel/Envelope.h"
 #include "sorvel/GeneratedCode.h"
-#include "sorvel/protocol/BinaryProtocol.h"
-#include "sorvel/protocol/CompactProtocol.h"
 #include "sorvel/transport/THeader.h"
 #include "tavrin/Exceptions.h"
 #include "tavrin/io/async/EventBase.h"
@@ -17,13 +15,6 @@ namespace sorvel::server {
 namespace {
 
 constexpr size_t kLongestExceptionText = 1024;
-
-template <typename Reader>
-void readMessageBegin(MessageBegin& message, const tavrin::IOBuf& request) {
-  Reader reader(&request);
-  reader.readMessageBegin(message.methodName, message.msgType, message.seqId);
-  message.size = reader.cursor().position();
-}
 
 void reply(RequestHandle& request, std::unique_ptr<tavrin::IOBuf> response) {
   if (request.isStream()) {
@@ -51,16 +42,18 @@ TrustedServerException unimplementedMethod(std::string_view methodName) {
 
 MessageBegin deserializeMessageBegin(const tavrin::IOBuf& request, uint16_t protocolId) {
   MessageBegin message;
+  if (protocolId != kCompactProtocol && protocolId != kBinaryProtocol) {
+    TAVRIN_LOG(ERROR) << "received unsupported protocol value: " << protocolId;
+    message.isValid = false;
+    message.errMessage = "unsupported protocol, unparseable message begin";
+    return message;
+  }
   try {
-    if (protocolId == kCompactProtocol) {
-      readMessageBegin<CompactProtocolReader>(message, request);
-    } else if (protocolId == kBinaryProtocol) {
-      readMessageBegin<BinaryProtocolReader>(message, request);
-    } else {
-      TAVRIN_LOG(ERROR) << "received unsupported protocol value: " << protocolId;
-      message.isValid = false;
-      message.errMessage = "unsupported protocol, unparseable message begin";
-    }
+    detail::MessageHeader header = detail::readMessageHeader(protocolId, request);
+    message.size = header.size;
+    message.methodName = std::move(header.methodName);
+    message.msgType = header.type;
+    message.seqId = header.sequenceId;
   } catch (const std::exception& exception) {
     TAVRIN_LOG(ERROR) << "received invalid message from client: " << exception.what();
     message.isValid = false;
