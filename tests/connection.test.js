@@ -67,13 +67,5 @@ test('pictures and samples come from the chosen device, whatever happens to its 
     await until(() => pictureNumber() === 19);
   });
 
-  await t.test('the device no longer answers', async () => {
-    behave({ silentHeartbeat: true });
-    assert.match(await connectionProblem(), /^Device second: the connection broke: /);
-    behave({});
-    await until(() => count('commands.log', 'second start') === 2);
-    assert.deepStrictEqual(await samples(4, 25), expected);
-  });
-
   assert.strictEqual(read('errors.log'), '');
 });

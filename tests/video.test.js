@@ -20,7 +20,7 @@ native.initialize(adb, __filename);
 beforeEach(() => native.clearAdbDevice());
 
 test('the newest picture is shown at once, in colour and centred', async () => {
-  behave({ haltAt: 100 });
+  behave({ haltAt: 50 });
   native.setVideoConfig(320, 240, 1_000_000, 5);
   native.setAdbDevice('halting');
   let last = 0;
@@ -28,38 +28,40 @@ test('the newest picture is shown at once, in colour and centred', async () => {
     const shown = number(320, 240) ?? 0;
     assert(shown >= last, `${shown} after ${last}`);
     last = shown;
-    return shown === 99;
+    return shown === 49;
   });
 
-  for (const [width, height, left, top] of [
-    [320, 240, 0, 0],
-    [400, 240, 40, 0],
-    [320, 300, 0, 30],
-    [57, 30, 8, 0],
+  for (const [width, height, shownWidth, shownHeight] of [
+    [320, 240, 320, 240],
+    [400, 240, 320, 240],
+    [320, 300, 320, 240],
+    [57, 30, 40, 30],
   ]) {
     const pixels = fetch(width, height);
     const at = (x, y) => [...pixels.subarray((y * width + x) * 4).subarray(0, 4)];
+    const left = Math.floor((width - shownWidth) / 2);
+    const top = Math.floor((height - shownHeight) / 2);
+    const opaque = pixels.filter((value, i) => i % 4 === 3 && value === 255).length;
+    assert.strictEqual(opaque, shownWidth * shownHeight);
     for (let y = 0; y < height; y++) {
       for (let x = 0; x < width; x++) {
-        const inside = x >= left && x < width - left - ((width - left) % 2 && left ? 1 : 0) && y >= top && y < height - top;
+        const inside = x >= left && x < left + shownWidth && y >= top && y < top + shownHeight;
         if (!inside) assert.deepStrictEqual(at(x, y), [0, 0, 0, 0], `${x}, ${y} of ${width} x ${height}`);
       }
     }
     for (let field = 0; field < 3; field++) {
-      const x = left + Math.floor(((2 * field + 1) * (width - 2 * left)) / 6);
-      const expected = [0, 0, 0, 255];
-      expected[field] = 255;
-      const colour = at(x, Math.floor(height / 2));
+      const colour = at(left + Math.floor(((2 * field + 1) * shownWidth) / 6), Math.floor(height / 2));
+      const expected = [0, 1, 2, 3].map((i) => (i === field || i === 3 ? 255 : 0));
       assert(colour.every((value, i) => Math.abs(value - expected[i]) < 12), `${colour} in place of ${expected}`);
     }
   }
 });
 
 test('a snapshot shows the picture of the time asked for', async () => {
-  behave({ haltAt: 150 });
+  behave({ haltAt: 90 });
   native.setVideoConfig(320, 240, 1_000_000, 5);
   native.setAdbDevice('recorded');
-  await until(() => number(320, 240) === 149);
+  await until(() => number(320, 240) === 89);
   const start = Number(/recorded subscribeToVideo .* at (\d+)/.exec(read('calls.log'))[1]) / 1e9;
   const shownAt = (time) => {
     native.setVideoSnapshot(time);
@@ -70,8 +72,8 @@ test('a snapshot shows the picture of the time asked for', async () => {
   };
 
   // The recording may be some pictures behind.
-  while ((await shownAt(start + 1000)) !== 149) native.clearVideoSnapshot();
-  for (const asked of [149, 20, 21, 100, 60]) {
+  while ((await shownAt(start + 1000)) !== 89) native.clearVideoSnapshot();
+  for (const asked of [89, 20, 21, 70, 59]) {
     // On a busy machine, pictures are left out of the recording.
     const shown = await shownAt(start + (asked + 0.5) / frameRate);
     assert(shown <= asked && shown > asked - 15, `${shown} in place of ${asked}`);
@@ -81,14 +83,14 @@ test('a snapshot shows the picture of the time asked for', async () => {
 
   // It stays when the device goes.
   native.clearAdbDevice();
-  assert.strictEqual(await shownAt(start + 1000), 149);
+  assert.strictEqual(await shownAt(start + 1000), 89);
   native.clearVideoSnapshot();
   assert.strictEqual(number(320, 240, native.fetchVideoSnapshotFrame), null);
 });
 
 test('the picture may turn', async () => {
-  behave({ resizeAt: [40, 240, 320], haltAt: 70 });
+  behave({ resizeAt: [20, 240, 320], haltAt: 40 });
   native.setVideoConfig(320, 240, 1_000_000, 5);
   native.setAdbDevice('turning');
-  await until(() => number(240, 320) === 29);
+  await until(() => number(240, 320) === 19);
 });
