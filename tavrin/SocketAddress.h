@@ -19,7 +19,9 @@ namespace tavrin {
 class IPAddress;
 
 // An IP address with a port, a Unix socket's path, or nothing yet (family AF_UNSPEC).
-// Failures throw std::system_error, std::invalid_argument or std::runtime_error as told at the function.
+// What can't be resolved or learnt from the system throws std::system_error. A malformed text or record throws
+// std::invalid_argument, and so does a question that has no answer for this kind of address; ipAddress() and the ranges
+// throw InvalidAddressFamilyException then. A failure to set the address leaves it as it was.
 class SocketAddress {
  public:
   SocketAddress() noexcept;

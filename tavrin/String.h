@@ -30,6 +30,7 @@ std::string joinWithDelimiter(const char* delimiter, const TextRange* first, con
 
 // The last byte equal to c, or null.
 const char* memrchr(const char* begin, int c, size_t size);
+// Appends the text as it would stand in a C string literal.
 void escapeCString(TextRange text, std::string& out);
 void lowercaseAsciiInPlace(char* text, size_t length);
 
@@ -46,6 +47,7 @@ std::string renderHexDump(const void* data, size_t size);
 template <typename Sink>
 void renderHexDump(const void* data, size_t size, Sink&& sink);
 
+// For raw string literals: takes off the blank first line and the indent that all others share.
 std::string stripCommonIndent(std::string text);
 
 // Which suffixes numbers with units have.
@@ -60,6 +62,7 @@ enum class UnitScale {
   CountIec,
   SiPrefixes,
 };
+// "1.5 kB": four digits and the largest suffix that leaves at least 1.
 std::string formatWithUnit(double value, UnitScale scale, bool addSpace = true);
 // The first form moves the text behind the number and its suffix; the second wants the whole text used.
 double parseWithUnit(TextRange* text, UnitScale scale);

@@ -54,7 +54,7 @@ class HazptrObj {
 // its object: they are then retired in turn. Owns nothing.
 class HazptrObjList {
  public:
-  // The object must have its way of being reclaimed already, and be in no list.
+  // Retires an object, which `reclaim` will free.
   void push(HazptrObj* object, HazptrObj::Reclaim reclaim) noexcept;
 
   bool empty() const noexcept { return head_ == nullptr; }
@@ -83,7 +83,8 @@ class HazptrObjBase : public HazptrObj {
   }
 };
 
-// Objects of one owner, so that its destructor can wait for all of them.
+// Objects of one owner, handed to the domain in batches. When the owner goes, nobody may read any of them still: the
+// cohort reclaims those it has and all tagged ones, protected or not.
 class HazptrObjCohort {
  public:
   HazptrObjCohort() = default;
@@ -91,7 +92,7 @@ class HazptrObjCohort {
   HazptrObjCohort& operator=(const HazptrObjCohort&) = delete;
   ~HazptrObjCohort();
 
-  // Reclaims every tagged object of the cohort before it returns.
+  // What the destructor does. Objects retired later are reclaimed at once.
   void shutdownAndReclaim();
 
  private:
@@ -110,7 +111,7 @@ class HazptrObjCohort {
   std::atomic<HazptrObj*> safe_{nullptr};  // what the domain found unprotected
 };
 
-// Protects one object at a time, for the thread that holds it.
+// Protects one object at a time, for the thread that holds it. One that was moved from can only be assigned to.
 class HazptrHolder {
  public:
   HazptrHolder();
