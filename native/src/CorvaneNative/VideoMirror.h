@@ -1,10 +1,8 @@
 #pragma once
 
 #include <atomic>
-#include <chrono>
 #include <condition_variable>
 #include <cstdint>
-#include <deque>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -12,6 +10,7 @@
 
 #include "CorvaneNative/VideoConfig.h"
 #include "CorvaneNative/VideoDecoder.h"
+#include "CorvaneNative/VideoQueue.h"
 #include "CorvaneNative/VideoRecorder.h"
 #include "CorvaneNative/VideoScaler.h"
 #include "CorvaneNative/VideoSnapshot.h"
@@ -35,15 +34,7 @@ class VideoMirror {
   std::unique_ptr<VideoSnapshot> createSnapshot() { return recorder_->createSnapshot(); }
 
  private:
-  struct Record {
-    int64_t time;
-    std::string data;
-    VideoContent content;
-    std::chrono::steady_clock::time_point arrival;
-  };
-
   VideoMirror() = default;
-  bool mustCatchUp(const Record& record) const;
   void run(const std::stop_token& stop);
   void decodeNext(const std::stop_token& stop);
   void show(AVFramePtr picture);
@@ -58,11 +49,8 @@ class VideoMirror {
 
   std::mutex mutex_;  // guards what follows
   std::condition_variable_any wake_;
-  std::deque<Record> records_;
-  size_t recordBytes_ = 0;
-  bool awaitsKeyPicture_ = false;  // until then, pictures are left out
-  bool leftOut_ = false;           // between the last record taken and the next
-  AVFramePtr newest_;              // null once fetched
+  VideoQueue records_;
+  AVFramePtr newest_;  // null once fetched
 
   std::jthread thread_;
 };

@@ -36,19 +36,12 @@ TEST(VideoMirrorRaceTest, OnlyWholeAndNewerPicturesAreShown) {
   EXPECT_EQ(shown(*mirror), 200);
 }
 
-TEST(VideoMirrorRaceTest, GoesOnWithANewerKeyPictureWhenTooMuchWaits) {
+TEST(VideoMirrorRaceTest, ALastPictureThatFillsItsRecordShowsToo) {
   auto stream = video_test::encode(320, 240, 1, 2);
-  auto newer = video_test::encode(320, 240, 101, 103);
+  stream[1].resize(VideoDecoder::kFullRecord, '\0');
   auto mirror = VideoMirror::create(config());
-  mirror->add(0, stream[0]);
-  // Full records never complete a picture, and 64 MB of them are more than may wait.
-  std::string large = stream[1];
-  large.resize(64 << 20, '\0');
-  mirror->add(1, large);
-  mirror->add(2, large);
-  mirror->add(3, stream[1]);
-  for (int i = 0; i < 3; ++i) mirror->add(4 + i, newer[i]);
-  EXPECT_TRUE(video_test::soon([&] { return shown(*mirror) == 103; }));
+  for (int i = 0; i < 2; ++i) mirror->add(i, stream[i]);
+  EXPECT_TRUE(video_test::soon([&] { return shown(*mirror) == 2; }));
 }
 
 TEST(VideoMirrorRaceTest, EndsAtAnyTime) {

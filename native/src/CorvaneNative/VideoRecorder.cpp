@@ -1,5 +1,8 @@
 #include "CorvaneNative/VideoRecorder.h"
 
+#include <sys/resource.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <exception>
 #include <utility>
@@ -35,6 +38,9 @@ std::unique_ptr<VideoRecorder> VideoRecorder::create(const VideoConfig& config) 
   if (!codec || !codec->pix_fmts) return nullptr;
   recorder->openEncoder({config.width, config.height, codec->pix_fmts[0]});
   if (!recorder->encoder_) return nullptr;
+  // Opened again for the first picture: the encoder's threads take over the priority of the thread that opens it.
+  recorder->encoder_.reset();
+  recorder->format_ = {};
   recorder->thread_ = std::jthread([self = recorder.get()](const std::stop_token& stop) { self->run(stop); });
   return recorder;
 }
@@ -56,7 +62,7 @@ void VideoRecorder::openEncoder(Format format) {
   encoder_->max_b_frames = 0;
   encoder_->time_base = {1, 1'000'000'000};
   encoder_->framerate = {60, 1};
-  encoder_->thread_count = 0;  // as many as there are processors
+  encoder_->thread_count = std::max(1, static_cast<int>(std::thread::hardware_concurrency() / 2));
   if (!hasWholeChroma(format.width, format.height, format.pixelFormat) ||
       avcodec_open2(encoder_.get(), codec, nullptr) != 0) {
     encoder_.reset();
@@ -91,6 +97,8 @@ std::unique_ptr<VideoSnapshot> VideoRecorder::createSnapshot() {
 }
 
 void VideoRecorder::run(const std::stop_token& stop) {
+  // What is shown comes first.
+  setpriority(PRIO_PROCESS, gettid(), 10);
   try {
     for (;;) {
       AVFramePtr picture;

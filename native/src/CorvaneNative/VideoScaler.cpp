@@ -6,30 +6,24 @@ extern "C" {
 #include <libavutil/opt.h>
 }
 
-namespace {
-// More gain nothing for a phone's picture.
-constexpr int kThreads = 4;
-}  // namespace
-
 const AVFrame* VideoScaler::scale(const AVFramePtr& picture, int width, int height) {
   bool prepared = context_ && scaled_->width == width && scaled_->height == height && sourceWidth_ == picture->width &&
                   sourceHeight_ == picture->height && sourceFormat_ == picture->format;
   if (prepared && source_ && source_->data[0] == picture->data[0]) return scaled_.get();
   source_.reset();
-  // Starting threads can take longer than they save, so only a size that is used again gets them.
-  if (!prepared && !prepare(*picture, width, height, 1)) return nullptr;
-  if (prepared && threads_ == 1 && !prepare(*picture, width, height, kThreads)) return nullptr;
+  if (!prepared && !prepare(*picture, width, height)) return nullptr;
   if (sws_scale_frame(context_.get(), scaled_.get(), picture.get()) < 0) return nullptr;
   source_ = picture.share();
   return scaled_.get();
 }
 
-bool VideoScaler::prepare(const AVFrame& picture, int width, int height, int threads) {
+bool VideoScaler::prepare(const AVFrame& picture, int width, int height) {
   context_.reset(sws_alloc_context());
   if (!context_) return false;
   // The scaler warns of the format that implies the full range of values.
   bool fullRange = picture.format == AV_PIX_FMT_YUVJ420P;
   auto set = [&](const char* name, int64_t value) { av_opt_set_int(context_.get(), name, value, 0); };
+  // One thread: more of them wait for each other while the recorder keeps the processors busy.
   set("srcw", picture.width);
   set("srch", picture.height);
   set("src_format", fullRange ? AV_PIX_FMT_YUV420P : picture.format);
@@ -38,7 +32,6 @@ bool VideoScaler::prepare(const AVFrame& picture, int width, int height, int thr
   set("dsth", height);
   set("dst_format", AV_PIX_FMT_RGBA);
   set("sws_flags", SWS_BICUBIC);
-  set("threads", threads);
   // The scaler writes past the end of a row, so its rows are padded, and never the caller's.
   scaled_ = AVFramePtr::make();
   scaled_->width = width;
@@ -51,7 +44,6 @@ bool VideoScaler::prepare(const AVFrame& picture, int width, int height, int thr
   sourceWidth_ = picture.width;
   sourceHeight_ = picture.height;
   sourceFormat_ = picture.format;
-  threads_ = threads;
   return true;
 }
 

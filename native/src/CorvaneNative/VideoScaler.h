@@ -9,7 +9,7 @@ class VideoScaler {
   const AVFrame* scale(const AVFramePtr& picture, int width, int height);
 
  private:
-  bool prepare(const AVFrame& picture, int width, int height, int threads);
+  bool prepare(const AVFrame& picture, int width, int height);
 
   SwsContextPtr context_;
   AVFramePtr source_;  // what scaled_ shows; held, so that its memory isn't used for another picture
@@ -18,5 +18,4 @@ class VideoScaler {
   int sourceWidth_ = 0;
   int sourceHeight_ = 0;
   int sourceFormat_ = AV_PIX_FMT_NONE;
-  int threads_ = 0;
 };

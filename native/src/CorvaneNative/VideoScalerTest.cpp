@@ -87,10 +87,7 @@ TEST(VideoScalerTest, FitsThePictureIntoTheMiddle) {
   VideoScaler scaler;
   for (const auto& c : cases) {
     AVFramePtr picture = makePicture(c.pictureWidth, c.pictureHeight, 235);
-    for (int i = 0; i < 2; ++i) {
-      EXPECT_EQ(drawnBy(picture, scaler, c.width, c.height), c.drawn) << c.pictureWidth << " x " << c.pictureHeight;
-      picture = makePicture(c.pictureWidth, c.pictureHeight, 235);
-    }
+    EXPECT_EQ(drawnBy(picture, scaler, c.width, c.height), c.drawn) << c.pictureWidth << " x " << c.pictureHeight;
   }
   EXPECT_EQ(drawnBy(AVFramePtr(), scaler, 10, 10), "nothing");
   EXPECT_EQ(drawnBy(AVFramePtr::make(), scaler, 10, 10), "nothing");
