@@ -4,27 +4,12 @@ const assert = require('node:assert');
 const { spawn } = require('node:child_process');
 const { once } = require('node:events');
 const fs = require('node:fs');
-const os = require('node:os');
 const path = require('node:path');
-const { after, test } = require('node:test');
+const { test } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
 const { Worker } = require('node:worker_threads');
+const { adb, until } = require('./device/folder');
 const native = require(process.env.NATIVE_ADDON);
-
-const adb = path.join(__dirname, 'device/adb');
-const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'corvane-sessions-'));
-process.env.DEVICE_FOLDER = folder;
-after(() => {
-  native.clearAdbDevice();
-  for (const name of fs.readdirSync(folder, { recursive: true }).filter((name) => name.endsWith('.pid'))) {
-    process.kill(Number(fs.readFileSync(path.join(folder, name))));
-  }
-  fs.rmSync(folder, { recursive: true });
-});
-
-async function until(happened) {
-  for (const end = Date.now() + 20_000; !happened(); await sleep(5)) assert(Date.now() < end, `not in time: ${happened}`);
-}
 
 function commandLines() {
   return fs.readdirSync('/proc').flatMap((id) => {
@@ -141,6 +126,7 @@ test('callbacks may throw and call any function', async () => {
     await until(() => native.processMetrics(0, () => calls++ || end()) || calls);
     assert.strictEqual(calls, 1);
   }
+  native.clearAdbDevice();
 });
 
 test('the process ends soon in every phase, and adb with it', async () => {
@@ -162,7 +148,7 @@ test('the process ends soon in every phase, and adb with it', async () => {
       if (process.argv[2] === 'exit') native.processMetrics(0, () => process.exit()) || process.exit();
     }, 1500);`;
   const leave = async (phase, way) => {
-    const home = fs.mkdtempSync(path.join(folder, 'phase-'));
+    const home = fs.mkdtempSync(path.join(process.env.DEVICE_FOLDER, 'phase-'));
     fs.writeFileSync(path.join(home, 'behaviour.json'), JSON.stringify(phases[phase]));
     const serial = path.basename(home);
     const child = spawn(process.execPath, ['-e', script, serial, way], {
