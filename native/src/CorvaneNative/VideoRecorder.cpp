@@ -17,7 +17,7 @@ extern "C" {
 namespace {
 
 constexpr int kPicturesPerKeyPicture = 60;
-constexpr size_t kMaxWaiting = 4;
+constexpr size_t kMaxWaiting = 12;  // pictures of several megabytes each
 
 // FFmpeg doesn't check this, and x264 loses memory each time it refuses.
 bool hasWholeChroma(int width, int height, int pixelFormat) {
