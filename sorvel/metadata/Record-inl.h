@@ -27,71 +27,24 @@ using protocol::TType;
 template <typename T>
 struct ValueKind;
 
-template <>
-struct ValueKind<bool> {
-  static constexpr TType type = TType::BOOL;
-  static void read(auto& reader, bool& value) { reader.readBool(value); }
-  static uint32_t write(auto& writer, const bool& value) { return writer.writeBool(value); }
-  template <typename Writer>
-  static uint64_t size(const bool&) {
-    return Writer::kBoolSize;
+#define SORVEL_SCALAR_KIND(T, wireType, Name)                                                 \
+  template <>                                                                                 \
+  struct ValueKind<T> {                                                                       \
+    static constexpr TType type = TType::wireType;                                            \
+    static void read(auto& reader, T& value) { reader.read##Name(value); }                    \
+    static uint32_t write(auto& writer, const T& value) { return writer.write##Name(value); } \
+    template <typename Writer>                                                                \
+    static uint64_t size(T) {                                                                 \
+      return Writer::k##Name##Size;                                                           \
+    }                                                                                         \
   }
-};
-
-template <>
-struct ValueKind<int16_t> {
-  static constexpr TType type = TType::I16;
-  static void read(auto& reader, int16_t& value) { reader.readI16(value); }
-  static uint32_t write(auto& writer, int16_t value) { return writer.writeI16(value); }
-  template <typename Writer>
-  static uint64_t size(int16_t) {
-    return Writer::kI16Size;
-  }
-};
-
-template <>
-struct ValueKind<int32_t> {
-  static constexpr TType type = TType::I32;
-  static void read(auto& reader, int32_t& value) { reader.readI32(value); }
-  static uint32_t write(auto& writer, int32_t value) { return writer.writeI32(value); }
-  template <typename Writer>
-  static uint64_t size(int32_t) {
-    return Writer::kI32Size;
-  }
-};
-
-template <>
-struct ValueKind<int64_t> {
-  static constexpr TType type = TType::I64;
-  static void read(auto& reader, int64_t& value) { reader.readI64(value); }
-  static uint32_t write(auto& writer, int64_t value) { return writer.writeI64(value); }
-  template <typename Writer>
-  static uint64_t size(int64_t) {
-    return Writer::kI64Size;
-  }
-};
-
-template <>
-struct ValueKind<float> {
-  static constexpr TType type = TType::FLOAT;
-  static void read(auto& reader, float& value) { reader.readFloat(value); }
-  static uint32_t write(auto& writer, float value) { return writer.writeFloat(value); }
-  template <typename Writer>
-  static uint64_t size(float) {
-    return Writer::kFloatSize;
-  }
-};
-
-template <>
-struct ValueKind<double> {
-  static constexpr TType type = TType::DOUBLE;
-  static void read(auto& reader, double& value) { reader.readDouble(value); }
-  static uint32_t write(auto& writer, double value) { return writer.writeDouble(value); }
-  template <typename Writer>
-  static uint64_t size(double) {
-    return Writer::kDoubleSize;
-  }
-};
+SORVEL_SCALAR_KIND(bool, BOOL, Bool);
+SORVEL_SCALAR_KIND(int16_t, I16, I16);
+SORVEL_SCALAR_KIND(int32_t, I32, I32);
+SORVEL_SCALAR_KIND(int64_t, I64, I64);
+SORVEL_SCALAR_KIND(float, FLOAT, Float);
+SORVEL_SCALAR_KIND(double, DOUBLE, Double);
+#undef SORVEL_SCALAR_KIND
 
 // Types that travel as another integer does: any value is taken, named or not.
 template <typename T, typename Wire>
@@ -263,6 +216,9 @@ struct FieldsOf {
     return std::array<FieldName, count>{{{std::get<Is>(list).name, id<Is>, type<Is>}...}};
   }
   (std::make_index_sequence<count>());
+
+  template <size_t I>
+  static constexpr int16_t idBefore = I == 0 ? 0 : names[I - 1].id;
 };
 
 template <typename R>
@@ -293,9 +249,8 @@ void readByIds(R& record, Reader& reader) {
     // Most records arrive with every field in order: each header is compared with the one expected.
     bool unexpected = anyIndex<Fields::count>([&]<size_t I>() {
       if (I < next) return false;
-      constexpr int16_t idBefore = I == 0 ? 0 : Fields::template id < I == 0 ? 0 : I - 1 > ;
       constexpr int16_t id = Fields::template id<I>;
-      if (!reader.template matchFieldBegin<Fields::template type<I>>(idBefore, id)) return true;
+      if (!reader.template matchFieldBegin<Fields::template type<I>>(Fields::template idBefore<I>, id)) return true;
       Fields::template Kind<I>::read(reader, record.*Fields::template member<I>);
       lastId = id;
       next = I + 1;

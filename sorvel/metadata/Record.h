@@ -182,10 +182,25 @@ inline constexpr bool isOptionalMember<Boxed<T>> = true;
 template <typename R>
 inline constexpr auto fieldsOf = R::fields();
 
+// What records and unions do, by the name of the protocol.
+template <typename Self>
+struct ProtocolOperations {
+  void readCompact(CompactProtocolReader& reader) { self().read(reader); }
+  void readBinary(BinaryProtocolReader& reader) { self().read(reader); }
+  uint32_t writeCompact(CompactProtocolWriter& writer) const { return self().write(writer); }
+  uint32_t writeBinary(BinaryProtocolWriter& writer) const { return self().write(writer); }
+  uint32_t compactSize() const { return self().template serializedSize<CompactProtocolWriter>(); }
+  uint32_t binarySize() const { return self().template serializedSize<BinaryProtocolWriter>(); }
+
+ private:
+  Self& self() { return static_cast<Self&>(*this); }
+  const Self& self() const { return static_cast<const Self&>(*this); }
+};
+
 }  // namespace detail
 
 template <typename Self>
-struct Record {
+struct Record : detail::ProtocolOperations<Self> {
   // Calls visitor(info, member) for every member, in order.
   template <typename R, typename Visitor>
   static void visit(R& record, Visitor&& visitor) {
@@ -242,13 +257,6 @@ struct Record {
   template <typename Writer>
   uint32_t serializedSize() const;
 
-  void readCompact(CompactProtocolReader& reader) { read(reader); }
-  void readBinary(BinaryProtocolReader& reader) { read(reader); }
-  uint32_t writeCompact(CompactProtocolWriter& writer) const { return write(writer); }
-  uint32_t writeBinary(BinaryProtocolWriter& writer) const { return write(writer); }
-  uint32_t compactSize() const { return serializedSize<CompactProtocolWriter>(); }
-  uint32_t binarySize() const { return serializedSize<BinaryProtocolWriter>(); }
-
  private:
   Self& self() { return static_cast<Self&>(*this); }
   const Self& self() const { return static_cast<const Self&>(*this); }
@@ -267,7 +275,7 @@ struct Record {
 //
 // That makes the enumeration PayloadMetadata::Type.
 template <typename Self, typename... Members>
-class Union {
+class Union : public detail::ProtocolOperations<Self> {
  public:
   Union() = default;
   Union(const Union&) = default;
@@ -331,13 +339,6 @@ class Union {
   uint32_t write(Writer& writer) const;
   template <typename Writer>
   uint32_t serializedSize() const;
-
-  void readCompact(CompactProtocolReader& reader) { read(reader); }
-  void readBinary(BinaryProtocolReader& reader) { read(reader); }
-  uint32_t writeCompact(CompactProtocolWriter& writer) const { return write(writer); }
-  uint32_t writeBinary(BinaryProtocolWriter& writer) const { return write(writer); }
-  uint32_t compactSize() const { return serializedSize<CompactProtocolWriter>(); }
-  uint32_t binarySize() const { return serializedSize<BinaryProtocolWriter>(); }
 
  private:
   // Name and field id of each. A template, since Self is complete only later.

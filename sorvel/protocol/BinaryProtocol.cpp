@@ -35,12 +35,6 @@ void BinaryProtocolReader::readMessageBegin(std::string& name, MessageType& type
   readI32(sequenceId);
 }
 
-void BinaryProtocolReader::readStringMap(StringMap& map) {
-  protocol::readTextMap(
-      *this, [&](size_t size) { map.reserve(size); },
-      [&](std::string&& key, std::string&& value) { map.emplace(std::move(key), std::move(value)); });
-}
-
 size_t BinaryProtocolReader::fixedSize(TType type) {
   switch (type) {
     case TType::BOOL:

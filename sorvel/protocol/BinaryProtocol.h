@@ -97,7 +97,7 @@ class BinaryProtocolWriter : public protocol::WriterBase {
   uint32_t writeType(TType type) { return out_.write(static_cast<uint8_t>(type)), 1; }
 };
 
-class BinaryProtocolReader : public protocol::ReaderBase {
+class BinaryProtocolReader : public protocol::ReaderOperations<BinaryProtocolReader> {
  public:
   using TType = protocol::TType;
   static constexpr uint32_t kMinStringSize = 4;
@@ -106,7 +106,7 @@ class BinaryProtocolReader : public protocol::ReaderBase {
       : BinaryProtocolReader(tavrin::io::Cursor(input), sharing) {}
   explicit BinaryProtocolReader(const tavrin::io::Cursor& input,
                                 ExternalBufferSharing sharing = ExternalBufferSharing::COPY)
-      : ReaderBase(input, sharing) {}
+      : ReaderOperations(input, sharing) {}
 
   // Whether messages of the older form are refused. They are, unless told otherwise.
   void setStrictRead(bool strict) { strictRead_ = strict; }
@@ -133,11 +133,6 @@ class BinaryProtocolReader : public protocol::ReaderBase {
     in_.skip(3);
     return true;
   }
-  bool matchFieldStop() {
-    if (in_.length() == 0 || *in_.data() != 0) return false;
-    in_.skip(1);
-    return true;
-  }
 
   void readListBegin(TType& elementType, uint32_t& size) {
     enterLevel();
@@ -158,34 +153,16 @@ class BinaryProtocolReader : public protocol::ReaderBase {
       protocol::TProtocolException::raiseInvalidBoolValue(byte);
     value = byte != 0;
   }
-  void readByte(int8_t& value) { value = in_.read<int8_t>(); }
   void readI16(int16_t& value) { value = in_.readBE<int16_t>(); }
   void readI32(int32_t& value) { value = in_.readBE<int32_t>(); }
   void readI64(int64_t& value) { value = in_.readBE<int64_t>(); }
-  void readFloat(float& value) { value = std::bit_cast<float>(in_.readBE<uint32_t>()); }
-  void readDouble(double& value) { value = std::bit_cast<double>(in_.readBE<uint64_t>()); }
-
-  void readString(std::string& text) { readBytes(text, readLength()); }
-  void readBinary(std::string& bytes) { readString(bytes); }
-  void readBinary(tavrin::IOBuf& chain) { readChain(chain, readLength()); }
-  void readBinary(std::unique_ptr<tavrin::IOBuf>& chain) {
-    if (!chain) chain = std::make_unique<tavrin::IOBuf>();
-    readBinary(*chain);
-  }
-  // The first of equal keys wins. Maps of other types are skipped.
-  void readStringMap(StringMap& map);
-
-  void skip(TType type, int depth) { skipValue(*this, type, depth); }
-  void skipElements(uint32_t count, std::initializer_list<TType> types, int depth) {
-    ReaderBase::skipElements(*this, count, types, depth);
-  }
 
   // A message that starts with this word.
   [[noreturn]] static void raiseBadVersionIdentifier(int32_t word);
   [[noreturn]] static void raiseMissingVersionIdentifier(int32_t word);
 
  private:
-  friend protocol::ReaderBase;
+  friend ReaderOperations;
 
   static size_t fixedSize(TType type);
   void skipScalar(TType type);

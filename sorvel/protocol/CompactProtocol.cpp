@@ -103,12 +103,6 @@ void CompactProtocolReader::readMapBegin(TType& keyType, TType& valueType, uint3
   valueType = typeOf(codes & 0x0f);
 }
 
-void CompactProtocolReader::readStringMap(StringMap& map) {
-  protocol::readTextMap(
-      *this, [&](size_t size) { map.reserve(size); },
-      [&](std::string&& key, std::string&& value) { map.emplace(std::move(key), std::move(value)); });
-}
-
 template <typename T>
 T CompactProtocolReader::readLongVarint() {
   constexpr size_t kMaxSize = (sizeof(T) * 8 + 6) / 7;

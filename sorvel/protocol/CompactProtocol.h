@@ -146,7 +146,7 @@ class CompactProtocolWriter : public protocol::WriterBase {
   tavrin::small_vector<int16_t, 10> outerFieldIds_;  // of the structs around the open one
 };
 
-class CompactProtocolReader : public protocol::ReaderBase {
+class CompactProtocolReader : public protocol::ReaderOperations<CompactProtocolReader> {
  public:
   using TType = protocol::TType;
   static constexpr uint32_t kMinStringSize = 1;
@@ -156,7 +156,7 @@ class CompactProtocolReader : public protocol::ReaderBase {
       : CompactProtocolReader(tavrin::io::Cursor(input), sharing) {}
   explicit CompactProtocolReader(const tavrin::io::Cursor& input,
                                  ExternalBufferSharing sharing = ExternalBufferSharing::COPY)
-      : ReaderBase(input, sharing) {}
+      : ReaderOperations(input, sharing) {}
 
   void readMessageBegin(std::string& name, MessageType& type, int32_t& sequenceId);
 
@@ -194,11 +194,6 @@ class CompactProtocolReader : public protocol::ReaderBase {
     in_.skip(1);
     return true;
   }
-  bool matchFieldStop() {
-    if (in_.length() == 0 || *in_.data() != 0) return false;
-    in_.skip(1);
-    return true;
-  }
 
   void readListBegin(TType& elementType, uint32_t& size);
   void readSetBegin(TType& elementType, uint32_t& size) { readListBegin(elementType, size); }
@@ -208,36 +203,18 @@ class CompactProtocolReader : public protocol::ReaderBase {
     uint8_t code = pendingBool_ ? std::exchange(pendingBool_, 0) : in_.read<uint8_t>();
     value = code == protocol::kCompactTrue;
   }
-  void readByte(int8_t& value) { value = in_.read<int8_t>(); }
   void readI16(int16_t& value) { value = static_cast<int16_t>(util::zigzagDecode(readVarint<uint32_t>())); }
   void readI32(int32_t& value) { value = util::zigzagDecode(readVarint<uint32_t>()); }
   void readI64(int64_t& value) { value = util::zigzagDecode(readVarint<uint64_t>()); }
-  void readFloat(float& value) { value = std::bit_cast<float>(in_.readBE<uint32_t>()); }
-  void readDouble(double& value) { value = std::bit_cast<double>(in_.readBE<uint64_t>()); }
-
-  void readString(std::string& text) { readBytes(text, readLength()); }
-  void readBinary(std::string& bytes) { readString(bytes); }
-  void readBinary(tavrin::IOBuf& chain) { readChain(chain, readLength()); }
-  void readBinary(std::unique_ptr<tavrin::IOBuf>& chain) {
-    if (!chain) chain = std::make_unique<tavrin::IOBuf>();
-    readBinary(*chain);
-  }
-  // The first of equal keys wins. Maps of other types are skipped.
-  void readStringMap(StringMap& map);
 
   // `count` values of one kind: int8_t, int16_t, int32_t, int64_t, float or double.
   template <typename T>
   void readElements(T* out, size_t count);
 
-  void skip(TType type, int depth) { skipValue(*this, type, depth); }
-  void skipElements(uint32_t count, std::initializer_list<TType> types, int depth) {
-    ReaderBase::skipElements(*this, count, types, depth);
-  }
-
   [[noreturn]] static void raiseUnknownCompactType(uint8_t code);
 
  private:
-  friend protocol::ReaderBase;
+  friend ReaderOperations;
 
   static size_t fixedSize(TType type);
   void skipScalar(TType type);

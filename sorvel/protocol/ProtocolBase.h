@@ -1,5 +1,6 @@
 #pragma once
 
+#include <bit>
 #include <cstdint>
 #include <cstring>
 #include <initializer_list>
@@ -132,50 +133,6 @@ class ReaderBase {
   // The truncated-data error when the input ends first.
   void skipBytes(size_t length);
 
-  // Reads over one value. The reader tells how many bytes a type always has (fixedSize(), 0 when that varies) and skips
-  // what is neither struct nor container (skipScalar()).
-  template <typename Reader>
-  static void skipValue(Reader& reader, TType type, int depth) {
-    requireSkipDepth(depth);
-    TType keyType, valueType;
-    uint32_t size;
-    switch (type) {
-      case TType::STRUCT: {
-        reader.enterLevel();
-        int16_t id = 0;
-        while (reader.readFieldBeginAfter(id, type, id), type != TType::STOP) skipValue(reader, type, depth + 1);
-        return reader.leaveLevel();
-      }
-      case TType::MAP:
-        reader.readMapBegin(keyType, valueType, size);
-        skipElements(reader, size, {keyType, valueType}, depth + 1);
-        return reader.readMapEnd();
-      case TType::SET:
-      case TType::LIST:
-        reader.readListBegin(valueType, size);
-        skipElements(reader, size, {valueType}, depth + 1);
-        return reader.readListEnd();
-      default:
-        return reader.skipScalar(type);
-    }
-  }
-  // Reads over `count` elements, each made of values of these types; at once when all have a fixed size.
-  template <typename Reader>
-  static void skipElements(Reader& reader, uint32_t count, std::initializer_list<TType> types, int depth) {
-    requireSkipDepth(depth);
-    size_t elementSize = 0;
-    bool fixed = true;
-    for (TType type : types) {
-      size_t size = Reader::fixedSize(type);
-      fixed = fixed && size != 0;
-      elementSize += size;
-    }
-    if (fixed) return reader.in_.skip(count * elementSize);
-    for (; count != 0; --count) {
-      for (TType type : types) skipValue(reader, type, depth + 1);
-    }
-  }
-
   int64_t depthBudget_;
   tavrin::io::Cursor in_;
   int32_t stringLimit_;
@@ -217,5 +174,83 @@ void readTextMap(Reader& reader, Reserve&& reserve, Add&& add) {
   }
   reader.readMapEnd();
 }
+
+// What both readers do alike. Self has
+//   readLength()      of a string, checked against the limit
+//   fixedSize(type)   how many bytes a type always has; 0 when that varies
+//   skipScalar(type)  reads over a value that is neither struct nor container
+template <typename Self>
+class ReaderOperations : public ReaderBase {
+ public:
+  // Takes the stop marker if it comes next and lies at hand.
+  bool matchFieldStop() {
+    if (in_.length() == 0 || *in_.data() != 0) return false;
+    in_.skip(1);
+    return true;
+  }
+
+  void readByte(int8_t& value) { value = in_.read<int8_t>(); }
+  void readFloat(float& value) { value = std::bit_cast<float>(in_.readBE<uint32_t>()); }
+  void readDouble(double& value) { value = std::bit_cast<double>(in_.readBE<uint64_t>()); }
+  void readString(std::string& text) { readBytes(text, self().readLength()); }
+  void readBinary(std::string& bytes) { readString(bytes); }
+  void readBinary(tavrin::IOBuf& chain) { readChain(chain, self().readLength()); }
+  void readBinary(std::unique_ptr<tavrin::IOBuf>& chain) {
+    if (!chain) chain = std::make_unique<tavrin::IOBuf>();
+    readBinary(*chain);
+  }
+  // The first of equal keys wins. Maps of other types are skipped.
+  void readStringMap(StringMap& map) {
+    readTextMap(
+        self(), [&](size_t size) { map.reserve(size); },
+        [&](std::string&& key, std::string&& value) { map.emplace(std::move(key), std::move(value)); });
+  }
+
+  void skip(TType type, int depth) {
+    requireSkipDepth(depth);
+    TType keyType, valueType;
+    uint32_t size;
+    switch (type) {
+      case TType::STRUCT: {
+        enterLevel();
+        int16_t id = 0;
+        while (self().readFieldBeginAfter(id, type, id), type != TType::STOP) skip(type, depth + 1);
+        return leaveLevel();
+      }
+      case TType::MAP:
+        self().readMapBegin(keyType, valueType, size);
+        skipElements(size, {keyType, valueType}, depth + 1);
+        return readMapEnd();
+      case TType::SET:
+      case TType::LIST:
+        self().readListBegin(valueType, size);
+        skipElements(size, {valueType}, depth + 1);
+        return readListEnd();
+      default:
+        return self().skipScalar(type);
+    }
+  }
+  // Reads over `count` elements, each made of values of these types; at once when all have a fixed size.
+  void skipElements(uint32_t count, std::initializer_list<TType> types, int depth) {
+    requireSkipDepth(depth);
+    size_t elementSize = 0;
+    bool fixed = true;
+    for (TType type : types) {
+      size_t size = Self::fixedSize(type);
+      fixed = fixed && size != 0;
+      elementSize += size;
+    }
+    if (fixed) return in_.skip(count * elementSize);
+    for (; count != 0; --count) {
+      for (TType type : types) skip(type, depth + 1);
+    }
+  }
+
+ protected:
+  using ReaderBase::ReaderBase;
+
+ private:
+  Self& self() { return static_cast<Self&>(*this); }
+};
 
 }  // namespace sorvel::protocol
