@@ -78,37 +78,25 @@ bool neverLeft(const tavrin::exception_wrapper& error) {
 }  // namespace
 
 RequestClientCallbackHolder RequestCallback::toHolder(std::unique_ptr<RequestCallback> callback, Context&& context) {
-  callback->prepare(std::move(context), true);
+  callback->sorvelContext_ = std::move(context);
+  callback->requestContext_ = tavrin::RequestContext::saveCurrent();
   return RequestClientCallbackHolder(callback.release());
 }
 
-RequestClientCallbackHolder RequestCallback::toHolder(RequestCallback* callback, Context&& context) {
-  callback->prepare(std::move(context), false);
-  return RequestClientCallbackHolder(callback);
-}
-
-void RequestCallback::prepare(Context&& context, bool deleteWhenDone) {
-  sorvelContext_ = std::move(context);
-  requestContext_ = tavrin::RequestContext::saveCurrent();
-  deleteWhenDone_ = deleteWhenDone;
-}
-
-// The steps may destroy a callback that isn't deleted here, so each reads what it needs of it beforehand.
 void RequestCallback::onResponse(ClientReceiveState&& state) noexcept {
   CHECK(sorvelContext_);
-  std::unique_ptr<RequestCallback> self(deleteWhenDone_ ? this : nullptr);
+  std::unique_ptr<RequestCallback> self(this);
   state.setProtocolId(sorvelContext_->protocolId);
   state.resetContext(std::move(sorvelContext_->ctx));
-  bool oneWay = sorvelContext_->oneWay;
 
   tavrin::RequestContextScope scope(requestContext_);
   runUserStep("requestSent", [&] { requestSent(); });
-  if (!oneWay) runUserStep("replyReceived", [&] { replyReceived(std::move(state)); });
+  if (!sorvelContext_->oneWay) runUserStep("replyReceived", [&] { replyReceived(std::move(state)); });
 }
 
 void RequestCallback::onResponseError(tavrin::exception_wrapper error) noexcept {
   CHECK(sorvelContext_);
-  std::unique_ptr<RequestCallback> self(deleteWhenDone_ ? this : nullptr);
+  std::unique_ptr<RequestCallback> self(this);
 
   tavrin::RequestContextScope scope(requestContext_);
   if (!sorvelContext_->oneWay && !neverLeft(error)) runUserStep("requestSent", [&] { requestSent(); });

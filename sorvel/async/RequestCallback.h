@@ -139,16 +139,10 @@ class RequestCallback : public RequestClientCallback {
 
   // Gives the callback the call's context; it deletes itself once it completed. Called as the request is sent.
   static RequestClientCallbackHolder toHolder(std::unique_ptr<RequestCallback> callback, Context&& context);
-  // The same for a callback that its maker keeps alive beyond completion.
-  static RequestClientCallbackHolder toHolder(RequestCallback* callback, Context&& context);
-
- protected:
-  std::shared_ptr<tavrin::RequestContext> requestContext_;
 
  private:
-  void prepare(Context&& context, bool deleteWhenDone);
-
-  bool deleteWhenDone_ = false;
+  // Both from toHolder() on.
+  std::shared_ptr<tavrin::RequestContext> requestContext_;
   std::optional<Context> sorvelContext_;
 };
 
