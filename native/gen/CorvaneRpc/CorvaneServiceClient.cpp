@@ -1,6 +1,7 @@
 #include "CorvaneRpc/CorvaneServiceClient.h"
 
-#include "CorvaneRpc/ClientCall.h"
+#include "CorvaneRpc/StreamDecoders.h"
+#include "sorvel/async/ClientCall.h"
 
 namespace sorvel {
 

@@ -7,8 +7,8 @@
 #include <stdexcept>
 #include <vector>
 
-#include "CorvaneRpc/CallCompletion.h"
 #include "CorvaneRpc/FakeChannel.h"
+#include "sorvel/async/CallCompletion.h"
 #include "sorvel/protocol/InputRig.h"
 #include "tavrin/io/Checksum.h"
 #include "tavrin/io/async/EventBase.h"

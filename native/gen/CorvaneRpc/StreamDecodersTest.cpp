@@ -1,4 +1,4 @@
-#include "CorvaneRpc/StreamElement.h"
+#include "CorvaneRpc/StreamDecoders.h"
 
 #include <gtest/gtest.h>
 
@@ -22,7 +22,7 @@ std::string textOf(const tavrin::Try<T>& element) {
   return element.hasValue() ? textOf(*element) : element.hasException() ? "error" : "end";
 }
 
-TEST(StreamElementTest, ReadsTheElementOutOfItsRecord) {
+TEST(StreamDecodersTest, ReadsTheElementOutOfItsRecord) {
   const struct {
     const char *binary, *compact, *chunk, *packet;
   } cases[] = {
@@ -58,7 +58,7 @@ tavrin::exception_wrapper streamError(Field<PayloadExceptionMetadata> metadata, 
   return tavrin::exception_wrapper(detail::EncodedStreamError(std::move(payload)));
 }
 
-TEST(StreamElementTest, TurnsEncodedErrorsIntoApplicationExceptions) {
+TEST(StreamDecodersTest, TurnsEncodedErrorsIntoApplicationExceptions) {
   using Metadata = PayloadExceptionMetadata;
   Metadata declared, unknown;
   declared.emplace<Metadata::Type::declaredException>();

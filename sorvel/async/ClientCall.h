@@ -5,9 +5,8 @@
 #include <memory>
 #include <utility>
 
-#include "CorvaneRpc/CallCompletion.h"
-#include "CorvaneRpc/StreamElement.h"
 #include "sorvel/GeneratedCode.h"
+#include "sorvel/async/CallCompletion.h"
 #include "sorvel/async/ClientBufferedStream.h"
 #include "sorvel/async/ClientStreamBridge.h"
 #include "sorvel/async/GeneratedAsyncClient.h"
@@ -20,11 +19,11 @@
 // The forms in which generated clients offer a call. A call is described by its method:
 //
 //   struct Heartbeat {
-//     static constexpr const char* serviceName = "CorvaneService";
+//     static constexpr const char* serviceName = "DeviceService";
 //     static constexpr const char* name = "heartbeat";
-//     static constexpr const char* prefixedName = "CorvaneService.heartbeat";
-//     using Arguments = CorvaneRpc::HeartbeatArgs;
-//     using Reply = CorvaneRpc::HeartbeatResult;
+//     static constexpr const char* prefixedName = "DeviceService.heartbeat";
+//     using Arguments = HeartbeatArgs;
+//     using Reply = HeartbeatResult;
 //     using Result = tavrin::Unit;        // or a ClientBufferedStream, and then
 //     template <typename Reader>
 //     static constexpr auto decode = …;   // its elements' decoder

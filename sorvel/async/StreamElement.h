@@ -1,8 +1,7 @@
 #pragma once
 
-#include <string>
+#include <utility>
 
-#include "CorvaneRpc/Records.h"
 #include "sorvel/async/StreamCallbacks.h"
 #include "sorvel/metadata/Record-inl.h"
 #include "tavrin/Try.h"
@@ -37,11 +36,5 @@ tavrin::Try<T> decodeStreamElement(tavrin::Try<StreamPayload>&& payload) noexcep
     return tavrin::Try<T>(tavrin::exception_wrapper::current());
   }
 }
-
-// The streams of the device service, by their protocol.
-template <typename Reader>
-inline constexpr auto* decodeTraceChunkStreamElement = &decodeStreamElement<std::string, Reader>;
-template <typename Reader>
-inline constexpr auto* decodeVideoPacketStreamElement = &decodeStreamElement<CorvaneRpc::VideoPacket, Reader>;
 
 }  // namespace sorvel

@@ -1,4 +1,4 @@
-#include "CorvaneRpc/ClientCall.h"
+#include "sorvel/async/ClientCall.h"
 
 #include <random>
 

@@ -1,4 +1,4 @@
-#include "CorvaneRpc/CallCompletion.h"
+#include "sorvel/async/CallCompletion.h"
 
 #include "tavrin/fibers/FiberManager.h"
 #include "tavrin/io/async/EventBase.h"

@@ -1,4 +1,4 @@
-#include "CorvaneRpc/StreamElement.h"
+#include "sorvel/async/StreamElement.h"
 
 #include <utility>
 
@@ -22,7 +22,7 @@ TApplicationException describe(const EncodedStreamError& error) {
   const auto& payloadMetadata = error.encoded->metadata.payloadMetadata;
   const auto* about = payloadMetadata ? payloadMetadata->getIf<PayloadMetadata::Type::exceptionMetadata>() : nullptr;
   if (!about || !about->metadata) return TApplicationException("Missing payload exception metadata");
-  // The service's streams declare no exceptions.
+  // Streams here declare no exceptions.
   if (about->metadata->getType() == Type::declaredException) {
     return TApplicationException("Failed to parse declared exception");
   }
