@@ -215,7 +215,7 @@ class AsyncSocket : public AsyncSocketTransport {
   virtual void setTcpInfoDispatcher(std::shared_ptr<TcpInfoDispatcher> calls) { tcpInfoDispatcher_ = std::move(calls); }
   virtual std::shared_ptr<TcpInfoDispatcher> getTcpInfoDispatcher() const { return tcpInfoDispatcher_; }
 
-  // Observers. One of each kind that is added as a pointer must be removed before it is destroyed.
+  // Observers. One that is added as a pointer stays its owner's, who removes it before it goes.
   // Ends the process when the observer is there already.
   virtual void addLifecycleObserver(LifecycleObserver* observer);
   // False when it wasn't there.
