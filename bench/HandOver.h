@@ -3,6 +3,7 @@
 #include <condition_variable>
 #include <deque>
 #include <mutex>
+#include <optional>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -23,15 +24,25 @@ class MutexQueue {
     }
     filled_.notify_one();
   }
+  // Waits for one.
   T pop() {
     std::unique_lock lock(mutex_);
     filled_.wait(lock, [this] { return !items_.empty(); });
+    return takeFirst();
+  }
+  std::optional<T> tryPop() {
+    std::lock_guard lock(mutex_);
+    if (items_.empty()) return {};
+    return takeFirst();
+  }
+
+ private:
+  T takeFirst() {
     T item = std::move(items_.front());
     items_.pop_front();
     return item;
   }
 
- private:
   std::mutex mutex_;
   std::condition_variable filled_;
   std::deque<T> items_;

@@ -48,7 +48,7 @@ void writeIntegers(State& state) {
   for (auto _ : state) {
     IOBufQueue queue;
     tavrin::io::QueueWriter writer(&queue, 16384);
-    for (uint32_t i = 0; i < 100000; ++i) writer.write(i);
+    for (uint32_t i = 0; i < 10000; ++i) writer.write(i);
     writer.flushCache();
     benchmark::DoNotOptimize(queue.front());
   }
@@ -56,7 +56,7 @@ void writeIntegers(State& state) {
 void appendIntegersToString(State& state) {
   for (auto _ : state) {
     std::string text;
-    for (uint32_t i = 0; i < 100000; ++i) text.append(reinterpret_cast<const char*>(&i), sizeof i);
+    for (uint32_t i = 0; i < 10000; ++i) text.append(reinterpret_cast<const char*>(&i), sizeof i);
     benchmark::DoNotOptimize(text.data());
   }
 }
@@ -84,10 +84,11 @@ std::string compressibleText(size_t size) {
   return text;
 }
 
+constexpr int kLevel = 3;
 void compressWithNewCodec(State& state) {
-  const std::string text = compressibleText(200);
+  const auto chain = IOBuf::copyBuffer(compressibleText(200));
   for (auto _ : state) {
-    benchmark::DoNotOptimize(tavrin::compression::makeCodec(CompressionType::ZSTD)->compress(text));
+    benchmark::DoNotOptimize(tavrin::compression::makeCodec(CompressionType::ZSTD, kLevel)->compress(chain.get()));
   }
 }
 void compressWithNewContext(State& state) {
@@ -95,7 +96,7 @@ void compressWithNewContext(State& state) {
   for (auto _ : state) {
     std::string out(ZSTD_compressBound(text.size()), '\0');
     ZSTD_CCtx* context = ZSTD_createCCtx();
-    out.resize(ZSTD_compressCCtx(context, out.data(), out.size(), text.data(), text.size(), ZSTD_CLEVEL_DEFAULT));
+    out.resize(ZSTD_compressCCtx(context, out.data(), out.size(), text.data(), text.size(), kLevel));
     ZSTD_freeCCtx(context);
     benchmark::DoNotOptimize(out);
   }
@@ -128,7 +129,7 @@ void compressWithZlib(State& state) {
 
 const Comparisons rows = {
     {"1 MB of small pieces into frames", "libevent evbuffer", 1, 0, frameBuffers, frameEvbuffers},
-    {"100,000 integers into a buffer", "std::string::append", 1, 0, writeIntegers, appendIntegersToString},
+    {"10,000 integers into a buffer", "std::string::append", 1, 0, writeIntegers, appendIntegersToString},
     {"CRC-32C of 64 bytes", "Boost.CRC", 0, 0, checksum<64, crc32c>, checksum<64, crc32cOfBoost>},
     {"CRC-32C of 4 KB", "Boost.CRC", 10, 0, checksum<4096, crc32c>, checksum<4096, crc32cOfBoost>},
     {"CRC-32C of 1 MB", "Boost.CRC", 10, 0, checksum<kMegabyte, crc32c>, checksum<kMegabyte, crc32cOfBoost>},

@@ -1,29 +1,25 @@
-#include <semaphore>
-
 #include <boost/lockfree/queue.hpp>
 
 #include "bench/Comparison.h"
 #include "bench/HandOver.h"
 #include "sorvel/async/TwoWayBridge.h"
 
+// The queue between a stream's transport and its consumer. The consumers here ask again and again: how a sleeping one
+// is woken is the executor's part.
 namespace bench {
 namespace {
 
-// Sleeps until the bridge has messages.
 struct Consumer {
-  void consume() { messages.release(); }
+  void consume() {}
   void canceled() {}
-  std::binary_semaphore messages{0};
 };
 
 void passThroughBridge(State& state) {
   sorvel::detail::BridgeQueue<Consumer, int64_t> queue;
-  Consumer consumer;
   handOver(
       state, 1, [&] { queue.push(1); },
       [&](int64_t count) {
         while (count > 0) {
-          if (queue.wait(&consumer)) consumer.messages.acquire();
           for (auto messages = queue.getMessages(); !messages.empty(); messages.popFront()) count -= messages.front();
         }
       });
@@ -33,10 +29,9 @@ void passThroughMutexQueue(State& state) {
   handOver(
       state, 1, [&] { queue.push(1); },
       [&](int64_t count) {
-        while (count > 0) count -= queue.pop();
+        while (count > 0) count -= queue.tryPop().value_or(0);
       });
 }
-// Never sleeps.
 void passThroughLockFreeQueue(State& state) {
   boost::lockfree::queue<int64_t> queue(128);
   handOver(

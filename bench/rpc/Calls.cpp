@@ -1,6 +1,6 @@
+#include <chrono>
 #include <functional>
 #include <memory>
-#include <semaphore>
 #include <string>
 #include <thread>
 #include <utility>
@@ -140,68 +140,101 @@ void streamOverRocket(State& state) {
 
 // ---- gRPC
 
-class GrpcService final : public yardstick::Calls::WithCallbackMethod_Echo<yardstick::Calls::Service> {
-  grpc::ServerUnaryReactor* Echo(grpc::CallbackServerContext* context, const yardstick::Message* request,
-                                 yardstick::Message* answer) override {
-    answer->set_data(request->data());
-    auto* reactor = context->DefaultReactor();
-    reactor->Finish(grpc::Status::OK);
-    return reactor;
-  }
-  grpc::Status Stream(grpc::ServerContext*, const yardstick::StreamRequest* request,
-                      grpc::ServerWriter<yardstick::Message>* writer) override {
-    yardstick::Message element;
-    element.set_data(std::string(static_cast<size_t>(request->elementsize()), 'x'));
-    while (writer->Write(element)) {
-    }
-    return grpc::Status::OK;
-  }
-};
-
-class GrpcConnection {
+// Calls go through completion queues, gRPC's fastest way; streams through its blocking one.
+class GrpcServer {
  public:
-  GrpcConnection() {
-    int port = 0;
-    server_ = grpc::ServerBuilder()
-                  .AddListeningPort("127.0.0.1:0", grpc::InsecureServerCredentials(), &port)
-                  .RegisterService(&service_)
-                  .BuildAndStart();
-    stub = yardstick::Calls::NewStub(
-        grpc::CreateChannel("127.0.0.1:" + std::to_string(port), grpc::InsecureChannelCredentials()));
+  GrpcServer() {
+    grpc::ServerBuilder builder;
+    builder.AddListeningPort("127.0.0.1:0", grpc::InsecureServerCredentials(), &port);
+    builder.RegisterService(&service_);
+    queue_ = builder.AddCompletionQueue();
+    server_ = builder.BuildAndStart();
+    for (int i = 0; i < 200; ++i) acceptCall();
+    thread_ = std::jthread([this] { serveCalls(); });
+  }
+  ~GrpcServer() {
+    server_->Shutdown(std::chrono::system_clock::now());
+    queue_->Shutdown();
   }
 
-  std::unique_ptr<yardstick::Calls::Stub> stub;
+  int port = 0;
 
  private:
-  GrpcService service_;
+  struct Service final : yardstick::Calls::WithAsyncMethod_Echo<yardstick::Calls::Service> {
+    grpc::Status Stream(grpc::ServerContext*, const yardstick::StreamRequest* request,
+                        grpc::ServerWriter<yardstick::Message>* writer) override {
+      yardstick::Message element;
+      element.set_data(std::string(static_cast<size_t>(request->elementsize()), 'x'));
+      while (writer->Write(element)) {
+      }
+      return grpc::Status::OK;
+    }
+  };
+  struct Call {
+    grpc::ServerContext context;
+    yardstick::Message request, answer;
+    grpc::ServerAsyncResponseWriter<yardstick::Message> writer{&context};
+    bool answered = false;
+  };
+
+  void acceptCall() {
+    auto* call = new Call;
+    service_.RequestEcho(&call->context, &call->request, &call->writer, queue_.get(), queue_.get(), call);
+  }
+  void serveCalls() {
+    void* tag;
+    for (bool ok; queue_->Next(&tag, &ok);) {
+      std::unique_ptr<Call> call(static_cast<Call*>(tag));
+      if (!ok || call->answered) continue;
+      acceptCall();
+      call->answered = true;
+      call->answer.set_data(call->request.data());
+      call->writer.Finish(call->answer, grpc::Status::OK, call.get());
+      (void)call.release();
+    }
+  }
+
+  Service service_;
+  std::unique_ptr<grpc::ServerCompletionQueue> queue_;
   std::unique_ptr<grpc::Server> server_;
+  std::jthread thread_;
+};
+
+struct GrpcConnection {
+  GrpcServer server;
+  std::unique_ptr<yardstick::Calls::Stub> stub = yardstick::Calls::NewStub(
+      grpc::CreateChannel("127.0.0.1:" + std::to_string(server.port), grpc::InsecureChannelCredentials()));
 };
 
 template <int inFlight>
 void callOverGrpc(State& state) {
   struct Call {
-    std::unique_ptr<grpc::ClientContext> context;
-    yardstick::Message request, answer;
+    grpc::ClientContext context;
+    yardstick::Message answer;
+    grpc::Status status;
+    std::unique_ptr<grpc::ClientAsyncResponseReader<yardstick::Message>> reader;
   };
   GrpcConnection connection;
-  std::vector<Call> calls(inFlight);
-  std::atomic<int> toSend{0}, toReceive{0};
-  std::binary_semaphore done{0};
-  std::function<void(Call&)> start = [&](Call& call) {
-    if (toSend.fetch_sub(1) <= 0) return;
-    call.context = std::make_unique<grpc::ClientContext>();
-    call.request.set_data(kSmall);
-    connection.stub->async()->Echo(call.context.get(), &call.request, &call.answer, [&](grpc::Status status) {
-      if (!status.ok()) TAVRIN_LOG(FATAL) << "A call failed: " << status.error_message();
-      benchmark::DoNotOptimize(call.answer.data().data());
-      start(call);
-      if (toReceive.fetch_sub(1) == 1) done.release();
-    });
+  grpc::CompletionQueue queue;
+  auto start = [&] {
+    auto* call = new Call;
+    yardstick::Message request;
+    request.set_data(kSmall);
+    call->reader = connection.stub->AsyncEcho(&call->context, request, &queue);
+    call->reader->Finish(&call->answer, &call->status, call);
   };
   for (auto _ : state) {
-    toSend = toReceive = kCalls;
-    for (Call& call : calls) start(call);
-    done.acquire();
+    for (int i = 0; i < inFlight; ++i) start();
+    int toSend = kCalls - inFlight;
+    for (int toReceive = kCalls; toReceive > 0; --toReceive) {
+      void* tag;
+      bool ok;
+      queue.Next(&tag, &ok);
+      std::unique_ptr<Call> call(static_cast<Call*>(tag));
+      if (!call->status.ok()) TAVRIN_LOG(FATAL) << "A call failed: " << call->status.error_message();
+      benchmark::DoNotOptimize(call->answer.data().data());
+      if (toSend-- > 0) start();
+    }
   }
   state.SetItemsProcessed(state.iterations() * kCalls);
 }
