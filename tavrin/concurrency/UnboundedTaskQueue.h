@@ -102,8 +102,9 @@ class UnboundedTaskQueue {
   std::atomic<uint64_t> consumerTicket_{0};
   HazptrObjCohort cohort_;
 
+  // Every producer reads the one and changes the other.
   alignas(64) std::atomic<Segment*> tail_;  // never behind the head
-  std::atomic<uint64_t> producerTicket_{0};
+  alignas(64) std::atomic<uint64_t> producerTicket_{0};
 };
 
 template <typename T, bool ManyConsumers>

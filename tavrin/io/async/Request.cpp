@@ -137,6 +137,9 @@ struct RequestContext::StaticContext {
     return *all;
   }
 
+  // For a thread's first use.
+  [[gnu::noinline]] static StaticContext& makeCurrent() { return *(current = &all().get()); }
+
   static constinit thread_local StaticContext* current;
 
   std::shared_ptr<RequestContext> context;
@@ -146,10 +149,8 @@ constinit thread_local RequestContext::StaticContext* RequestContext::StaticCont
 
 constinit thread_local RequestContext* RequestContext::current_ = nullptr;
 
-RequestContext::StaticContext& RequestContext::threadStaticContext() {
-  if (!StaticContext::current) [[unlikely]]
-    StaticContext::current = &StaticContext::all().get();
-  return *StaticContext::current;
+inline RequestContext::StaticContext& RequestContext::threadStaticContext() {
+  return StaticContext::current ? *StaticContext::current : StaticContext::makeCurrent();
 }
 
 RequestContext::RequestContext() : RequestContext(reinterpret_cast<intptr_t>(this)) {}
