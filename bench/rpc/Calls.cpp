@@ -263,6 +263,8 @@ LibeventSocket makeSocket(event_base* base, int connection, bufferevent_data_cb 
                           void* argument) {
   LibeventSocket socket(bufferevent_socket_new(base, connection, BEV_OPT_CLOSE_ON_FREE), &bufferevent_free);
   bufferevent_setcb(socket.get(), read, nullptr, ended, argument);
+  bufferevent_set_max_single_read(socket.get(), 1 << 20);
+  bufferevent_set_max_single_write(socket.get(), 1 << 20);
   bufferevent_enable(socket.get(), EV_READ | EV_WRITE);
   return socket;
 }
