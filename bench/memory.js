@@ -42,7 +42,6 @@ async function streamUntil(time) {
     native.processLogError((line) => console.error(line));
     await sleep(1000 / 60);
   }
-  global.gc?.();
   const megabytes = process.memoryUsage.rss() / 2 ** 20;
   const after = `after ${(time / 60_000).toFixed(1)} minutes`;
   console.log(`${after}: ${megabytes.toFixed(1)} MB; ${pictures} pictures and ${samples} samples came`);

@@ -1,6 +1,7 @@
 #!/usr/bin/env bash
-# How fast the libraries and the add-on are against well-known alternatives, side by side on this machine. The ratio tells how many
-# times as fast ours is; let nothing else run meanwhile. An argument names the jobs to run: bench.sh "read lock"
+# How fast the libraries and the add-on are against well-known alternatives, side by side on this machine. The ratio
+# tells how many times as fast ours is; let nothing else run meanwhile. An argument names the jobs to run:
+# bench.sh "read lock". Whether memory grows tells bench/memory.js.
 set -euo pipefail
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
 scripts/setup.sh libboost-thread1.74-dev libgrpc++-dev protobuf-compiler-grpc >&2

@@ -1,4 +1,6 @@
+#include <cstdint>
 #include <string>
+#include <unordered_map>
 
 #include "CorvaneNative/TraceDecoder.h"
 #include "Trace.pb.h"
@@ -43,31 +45,56 @@ std::string samples() {
   return chunk.SerializeAsString();
 }
 
-// Down to the samples' names, at most one sample of a counter in 100 ms.
+constexpr int64_t kSpacing = INT64_MIN;  // all samples are reported, each time that the chunk is read
+void take(int64_t, const std::string&, const std::string&, double value) { benchmark::DoNotOptimize(value); }
+
 void readWithOurs(State& state) {
   TraceDecoder decoder;
-  auto callback = [](int64_t, const std::string&, const std::string&, double value) {
-    benchmark::DoNotOptimize(value);
-  };
-  decoder.processTraceChunk(descriptors(), 0, callback);
+  const SampleCallback callback = take;
+  decoder.processTraceChunk(descriptors(), kSpacing, callback);
   const std::string chunk = samples();
-  for (auto _ : state) decoder.processTraceChunk(chunk, 100'000'000, callback);
+  for (auto _ : state) decoder.processTraceChunk(chunk, kSpacing, callback);
   state.SetItemsProcessed(state.iterations() * kSamples);
 }
 
-// Only into messages, whose memory is used again.
+// The same samples come out. One message serves for all chunks, which saves some of its allocations.
 void readWithProtobuf(State& state) {
-  const std::string chunk = samples();
+  struct Track {
+    std::string name, process;
+    uint64_t lastReported = 0;
+  };
+  std::unordered_map<uint64_t, std::string> processes;
+  std::unordered_map<uint64_t, Track> tracks;
   trace::Trace message;
-  for (auto _ : state) {
+  const SampleCallback callback = take;
+  auto read = [&](const std::string& chunk) {
     if (!message.ParseFromString(chunk)) state.SkipWithError("the chunk can't be parsed");
-    benchmark::DoNotOptimize(message);
-  }
+    for (const trace::Packet& packet : message.packet()) {
+      if (packet.has_trackdescriptor()) {
+        const trace::TrackDescriptor& track = packet.trackdescriptor();
+        if (track.has_process()) processes[track.uuid()] = track.process().name();
+        if (track.has_counter()) tracks[track.uuid()] = {track.name(), processes[track.parentuuid()]};
+      }
+      const trace::TrackEvent& event = packet.trackevent();
+      if (event.type() != 4 || packet.timestampclockid()) continue;
+      auto track = tracks.find(event.trackuuid());
+      if (track == tracks.end()) continue;
+      auto& [name, process, lastReported] = track->second;
+      const uint64_t time = packet.timestamp();
+      if (static_cast<int64_t>(time - lastReported) <= kSpacing) continue;
+      callback(static_cast<int64_t>(time), name, process,
+               event.has_value() ? static_cast<double>(event.value()) : event.doublevalue());
+      lastReported = time;
+    }
+  };
+  read(descriptors());
+  const std::string chunk = samples();
+  for (auto _ : state) read(chunk);
   state.SetItemsProcessed(state.iterations() * kSamples);
 }
 
 const bench::Comparisons rows = {
-    {"read a trace's sample", "protobuf, parsing alone", 3, 0, readWithOurs, readWithProtobuf},
+    {"read a trace's sample", "protobuf", 3, 0, readWithOurs, readWithProtobuf},
 };
 
 }  // namespace
