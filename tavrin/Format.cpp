@@ -83,49 +83,49 @@ class ArgumentChooser {
   ArgumentChooser(size_t count, const int32_t* widthValues) : count_(count), widthValues_(widthValues) {}
 
   // Settles the field's width too, where an argument gives it.
-  size_t choose(FormatFieldSpec& spec) {
+  size_t choose(FormatFieldSpec& field) {
     TextRange key;
-    if (!spec.keyPath.empty()) key = spec.splitKey();
-    size_t index = key.empty() ? chooseNext(spec) : chooseByKey(key, spec);
+    if (!field.keyPath.empty()) key = field.splitKey();
+    size_t index = key.empty() ? chooseNext(field) : chooseByKey(key, field);
     if (usedNext_ && usedKey_) failFormat("tavrin::format: may not have both default and explicit arg indexes");
-    return inRange(index, spec);
+    return inRange(index, field);
   }
 
  private:
-  size_t chooseNext(FormatFieldSpec& spec) {
-    if (spec.width == FormatFieldSpec::kDynamic) {
-      if (spec.widthArgIndex != FormatFieldSpec::kNone) {
-        spec.fail("cannot provide width arg index without value arg index");
+  size_t chooseNext(FormatFieldSpec& field) {
+    if (field.width == FormatFieldSpec::kDynamic) {
+      if (field.widthArgIndex != FormatFieldSpec::kNone) {
+        field.fail("cannot provide width arg index without value arg index");
       }
-      spec.width = widthFrom(next_, spec);
+      field.width = widthFrom(next_, field);
       ++next_;
     }
     usedNext_ = true;
     return next_++;
   }
 
-  size_t chooseByKey(TextRange key, FormatFieldSpec& spec) {
-    if (spec.width == FormatFieldSpec::kDynamic) {
-      if (spec.widthArgIndex == FormatFieldSpec::kNone) {
-        spec.fail("cannot provide value arg index without width arg index");
+  size_t chooseByKey(TextRange key, FormatFieldSpec& field) {
+    if (field.width == FormatFieldSpec::kDynamic) {
+      if (field.widthArgIndex == FormatFieldSpec::kNone) {
+        field.fail("cannot provide value arg index without width arg index");
       }
-      spec.width = widthFrom(spec.widthArgIndex, spec);
+      field.width = widthFrom(field.widthArgIndex, field);
     }
     auto index = integerOf(key);
-    if (!index) spec.fail("argument index must be integer");
-    if (*index < 0) spec.fail("argument index must be non-negative");
+    if (!index) field.fail("argument index must be integer");
+    if (*index < 0) field.fail("argument index must be non-negative");
     usedKey_ = true;
     return *index;
   }
 
-  size_t inRange(size_t index, const FormatFieldSpec& spec) const {
-    if (index >= count_) spec.fail("argument index out of range, max=", count_);
+  size_t inRange(size_t index, const FormatFieldSpec& field) const {
+    if (index >= count_) field.fail("argument index out of range, max=", count_);
     return index;
   }
 
-  int32_t widthFrom(size_t index, const FormatFieldSpec& spec) const {
-    int32_t width = widthValues_[inRange(index, spec)];
-    if (width < 0) spec.fail("dynamic field width argument must be integral");
+  int32_t widthFrom(size_t index, const FormatFieldSpec& field) const {
+    int32_t width = widthValues_[inRange(index, field)];
+    if (width < 0) field.fail("dynamic field width argument must be integral");
     return width;
   }
 
@@ -167,13 +167,13 @@ char* writeGroups(char* end, uint64_t value, const std::array<std::array<char, D
 }
 
 // One byte of a text, asked for by its index.
-void formatCharacterAt(TextRange text, FormatFieldSpec& spec, std::string& out) {
-  int32_t index = spec.splitIntKey();
+void formatCharacterAt(TextRange text, FormatFieldSpec& field, std::string& out) {
+  int32_t index = field.splitIntKey();
   if (index < 0 || static_cast<size_t>(index) >= text.size()) {
     throwException<std::out_of_range>("index out of range");
   }
-  spec.validate(FormatFieldSpec::Kind::Integer);
-  formatIntegerArg(text[index], spec, out);
+  field.validate(FormatFieldSpec::Kind::Integer);
+  formatIntegerArg(text[index], field, out);
 }
 
 }  // namespace
@@ -274,18 +274,18 @@ void FormatFieldSpec::fail(const char* message, size_t number) const {
 }
 
 template <typename T>
-void formatIntegerArg(const T& value, FormatFieldSpec& spec, std::string& out) {
+void formatIntegerArg(const T& value, FormatFieldSpec& field, std::string& out) {
   using U = std::make_unsigned_t<T>;
-  char presentation = spec.presentation ? spec.presentation : std::is_same_v<T, char> ? 'c' : 'd';
-  char sign = positiveSign(spec.sign);
+  char presentation = field.presentation ? field.presentation : std::is_same_v<T, char> ? 'c' : 'd';
+  char sign = positiveSign(field.sign);
   U magnitude = static_cast<U>(value);
   if constexpr (std::is_signed_v<T>) {
     if (value < 0) {
       sign = '-';
       magnitude = static_cast<U>(0 - magnitude);
     }
-  } else if (spec.sign != Sign::Default) {
-    spec.fail("sign specifications not allowed for unsigned values");
+  } else if (field.sign != Sign::Default) {
+    field.fail("sign specifications not allowed for unsigned values");
   }
 
   // The longest text: a sign, "0b" and 64 digits. Digits that are written forwards leave room for a sign.
@@ -295,19 +295,19 @@ void formatIntegerArg(const T& value, FormatFieldSpec& spec, std::string& out) {
   const char* prefix = "";
 
   auto refuseBase = [&] {
-    if (spec.showBase) spec.fail("base prefix not allowed with '", presentation, "' specifier");
+    if (field.showBase) field.fail("base prefix not allowed with '", presentation, "' specifier");
   };
   auto refuseCommas = [&] {
-    if (spec.groupThousands) spec.fail("thousands separator (',') not allowed with '", presentation, "' specifier");
+    if (field.groupThousands) field.fail("thousands separator (',') not allowed with '", presentation, "' specifier");
   };
   switch (presentation) {
     case 'n':
     case 'd':
       refuseBase();
-      if (presentation == 'n' && spec.groupThousands)
-        spec.fail("cannot use ',' with the '", presentation, "' specifier");
+      if (presentation == 'n' && field.groupThousands)
+        field.fail("cannot use ',' with the '", presentation, "' specifier");
       end = digits + detail::writeDecimalDigitsBounded(digits, end, magnitude);
-      if (spec.groupThousands) detail::insertThousandsCommas(digits, end);
+      if (field.groupThousands) detail::insertThousandsCommas(digits, end);
       break;
     case 'c':
       refuseBase();
@@ -338,17 +338,17 @@ void formatIntegerArg(const T& value, FormatFieldSpec& spec, std::string& out) {
       digits = writeGroups(end, magnitude, kBinaryGroups);
       break;
     default:
-      spec.fail("invalid specifier '", presentation, "'");
+      field.fail("invalid specifier '", presentation, "'");
   }
 
   char* begin = digits;
-  if (spec.showBase) {
+  if (field.showBase) {
     size_t length = std::strlen(prefix);
     begin -= length;
     std::memcpy(begin, prefix, length);
   }
   if (sign) *--begin = sign;
-  detail::formatNumberText(TextRange(begin, end), static_cast<int>(digits - begin), spec, out);
+  detail::formatNumberText(TextRange(begin, end), static_cast<int>(digits - begin), field, out);
 }
 
 template void formatIntegerArg(const int&, FormatFieldSpec&, std::string&);
@@ -357,36 +357,36 @@ template void formatIntegerArg(const long long&, FormatFieldSpec&, std::string&)
 template void formatIntegerArg(const unsigned long long&, FormatFieldSpec&, std::string&);
 template void formatIntegerArg(const char&, FormatFieldSpec&, std::string&);
 
-void formatStringArg(TextRange text, FormatFieldSpec& spec, std::string& out) {
-  if (!spec.keyPath.empty()) return formatCharacterAt(text, spec, out);
-  spec.validate(FormatFieldSpec::Kind::Other);
-  if (spec.presentation && spec.presentation != 's') spec.fail("invalid specifier '", spec.presentation, "'");
-  detail::formatPaddedText(text, spec, out);
+void formatStringArg(TextRange text, FormatFieldSpec& field, std::string& out) {
+  if (!field.keyPath.empty()) return formatCharacterAt(text, field, out);
+  field.validate(FormatFieldSpec::Kind::Other);
+  if (field.presentation && field.presentation != 's') field.fail("invalid specifier '", field.presentation, "'");
+  detail::formatPaddedText(text, field, out);
 }
 
-void formatCStringArg(const char* text, FormatFieldSpec& spec, std::string& out) {
-  if (text) return formatStringArg(text, spec, out);
-  if (!spec.keyPath.empty()) return formatCharacterAt({}, spec, out);
-  spec.validate(FormatFieldSpec::Kind::Other);
-  if (spec.presentation) spec.fail("invalid specifier '", spec.presentation, "'");
-  detail::formatPaddedText("(null)", spec, out);
+void formatCStringArg(const char* text, FormatFieldSpec& field, std::string& out) {
+  if (text) return formatStringArg(text, field, out);
+  if (!field.keyPath.empty()) return formatCharacterAt({}, field, out);
+  field.validate(FormatFieldSpec::Kind::Other);
+  if (field.presentation) field.fail("invalid specifier '", field.presentation, "'");
+  detail::formatPaddedText("(null)", field, out);
 }
 
-void formatDoubleText(double value, basic_tvstring& text, int& prefixLength, FormatFieldSpec& spec) {
+void formatDoubleText(double value, basic_tvstring& text, int& prefixLength, FormatFieldSpec& field) {
   using double_conversion::DoubleToStringConverter;
-  spec.validate(FormatFieldSpec::Kind::Floating);
-  if (!spec.presentation) spec.presentation = 'g';
-  if (spec.precision == FormatFieldSpec::kNone) spec.precision = 6;
-  const char presentation = spec.presentation;
+  field.validate(FormatFieldSpec::Kind::Floating);
+  if (!field.presentation) field.presentation = 'g';
+  if (field.precision == FormatFieldSpec::kNone) field.precision = 6;
+  const char presentation = field.presentation;
   const bool upper = presentation >= 'A' && presentation <= 'Z';
 
   char buffer[130];
   double_conversion::StringBuilder builder(buffer + 1, sizeof buffer - 1);
   auto makeConverter = [&] {
     int flags = DoubleToStringConverter::EMIT_POSITIVE_EXPONENT_SIGN;
-    if (spec.forceDecimalPoint) flags |= DoubleToStringConverter::EMIT_TRAILING_DECIMAL_POINT;
+    if (field.forceDecimalPoint) flags |= DoubleToStringConverter::EMIT_TRAILING_DECIMAL_POINT;
     return DoubleToStringConverter(flags, upper ? "INF" : "inf", upper ? "NAN" : "nan", upper ? 'E' : 'e', -4,
-                                   spec.precision, 0, 0);
+                                   field.precision, 0, 0);
   };
   switch (presentation) {
     case '%':
@@ -394,29 +394,29 @@ void formatDoubleText(double value, basic_tvstring& text, int& prefixLength, For
       [[fallthrough]];
     case 'f':
     case 'F':
-      spec.precision = std::min(spec.precision, int{DoubleToStringConverter::kMaxFixedDigitsAfterPoint});
-      if (!makeConverter().ToFixed(value, spec.precision, &builder)) spec.fail("fixed double conversion failed");
+      field.precision = std::min(field.precision, int{DoubleToStringConverter::kMaxFixedDigitsAfterPoint});
+      if (!makeConverter().ToFixed(value, field.precision, &builder)) field.fail("fixed double conversion failed");
       break;
     case 'e':
     case 'E':
-      spec.precision = std::min(spec.precision, int{DoubleToStringConverter::kMaxExponentialDigits});
-      if (!makeConverter().ToExponential(value, spec.precision, &builder)) spec.fail();
+      field.precision = std::min(field.precision, int{DoubleToStringConverter::kMaxExponentialDigits});
+      if (!makeConverter().ToExponential(value, field.precision, &builder)) field.fail();
       break;
     case 'g':
     case 'G':
     case 'n':
-      spec.precision = std::clamp(spec.precision, 1, int{DoubleToStringConverter::kMaxPrecisionDigits});
-      if (!makeConverter().ToShortest(value, &builder)) spec.fail();
+      field.precision = std::clamp(field.precision, 1, int{DoubleToStringConverter::kMaxPrecisionDigits});
+      if (!makeConverter().ToShortest(value, &builder)) field.fail();
       break;
     default:
-      spec.fail("invalid specifier '", presentation, "'");
+      field.fail("invalid specifier '", presentation, "'");
   }
 
   char* begin = buffer + 1;
   size_t length = builder.position();
   builder.Finalize();
   prefixLength = *begin == '-';
-  if (char sign = positiveSign(spec.sign); sign && *begin != '-' && *begin != 'n' && *begin != 'N') {
+  if (char sign = positiveSign(field.sign); sign && *begin != '-' && *begin != 'n' && *begin != 'N') {
     *--begin = sign;
     ++length;
     prefixLength = 1;
@@ -445,38 +445,38 @@ void runFormat(std::string& out, size_t count, const int32_t* widthValues, const
     if (rest.empty()) failFormat("tavrin::format: '}' at end of format string");
     size_t end = rest.view().find('}');
     if (end == std::string_view::npos) failFormat("tavrin::format: missing ending '}'");
-    FormatFieldSpec spec(rest.subpiece(0, end));
-    if (!spec.text.empty()) spec.parse();
-    ops[arguments.choose(spec)](record, spec, out);
+    FormatFieldSpec field(rest.subpiece(0, end));
+    if (!field.text.empty()) field.parse();
+    ops[arguments.choose(field)](record, field, out);
     rest.advance(end + 1);
   }
 }
 
-void formatNumberText(TextRange text, int prefixLength, FormatFieldSpec& spec, std::string& out) {
-  spec.precision = FormatFieldSpec::kNone;
-  if (spec.align == Align::Default) {
-    spec.align = Align::Right;
-  } else if (prefixLength && spec.align == Align::AfterSign) {
+void formatNumberText(TextRange text, int prefixLength, FormatFieldSpec& field, std::string& out) {
+  field.precision = FormatFieldSpec::kNone;
+  if (field.align == Align::Default) {
+    field.align = Align::Right;
+  } else if (prefixLength && field.align == Align::AfterSign) {
     out.append(text.data(), prefixLength);
     text.advance(prefixLength);
-    spec.width = std::max(0, spec.width - prefixLength);
+    field.width = std::max(0, field.width - prefixLength);
   }
-  formatPaddedText(text, spec, out);
+  formatPaddedText(text, field, out);
 }
 
-void formatPaddedText(TextRange text, FormatFieldSpec& spec, std::string& out) {
-  if (spec.width < FormatFieldSpec::kNone) failFormat("tavrin::format: invalid width");
-  if (spec.precision < FormatFieldSpec::kNone) failFormat("tavrin::format: invalid precision");
-  if (spec.precision != FormatFieldSpec::kNone) text = text.subpiece(0, spec.precision);
+void formatPaddedText(TextRange text, FormatFieldSpec& field, std::string& out) {
+  if (field.width < FormatFieldSpec::kNone) failFormat("tavrin::format: invalid width");
+  if (field.precision < FormatFieldSpec::kNone) failFormat("tavrin::format: invalid precision");
+  if (field.precision != FormatFieldSpec::kNone) text = text.subpiece(0, field.precision);
 
-  size_t width = spec.width == FormatFieldSpec::kNone ? 0 : spec.width;
+  size_t width = field.width == FormatFieldSpec::kNone ? 0 : field.width;
   if (width <= text.size()) {
     out += text.view();
     return;
   }
   size_t padding = width - text.size();
   size_t before = 0;
-  switch (spec.align) {
+  switch (field.align) {
     case Align::Default:
     case Align::Left:
       break;
@@ -488,7 +488,7 @@ void formatPaddedText(TextRange text, FormatFieldSpec& spec, std::string& out) {
       before = padding / 2;
       break;
   }
-  char fill = spec.fill ? spec.fill : ' ';
+  char fill = field.fill ? field.fill : ' ';
   out.append(before, fill).append(text.view()).append(padding - before, fill);
 }
 

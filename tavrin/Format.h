@@ -12,8 +12,8 @@
 #include "tavrin/TextRange.h"
 
 // Texts from a format string with fields in braces: formatToString("{} of {1}...").
-//   {index.key:spec}    the index may be missing everywhere: the arguments are then taken in turn
-//   spec: [[fill]align][sign][#][0][width | *[index of the width]][,][.precision[.]][presentation]
+//   {index.key:field}    the index may be missing everywhere: the arguments are then taken in turn
+//   field: [[fill]align][sign][#][0][width | *[index of the width]][,][.precision[.]][presentation]
 //   align: < > ^, and = for fill between the sign and the digits;  {{ and }} stand for { and }
 namespace tavrin {
 
@@ -70,13 +70,13 @@ struct FormatFieldSpec {
 // Append one argument as its field asks, and resolve the field's defaults on the way.
 // T: int, unsigned, long long, unsigned long long, char.
 template <typename T>
-void formatIntegerArg(const T& value, FormatFieldSpec& spec, std::string& out);
-void formatStringArg(TextRange text, FormatFieldSpec& spec, std::string& out);
+void formatIntegerArg(const T& value, FormatFieldSpec& field, std::string& out);
+void formatStringArg(TextRange text, FormatFieldSpec& field, std::string& out);
 // A null pointer reads "(null)".
-void formatCStringArg(const char* text, FormatFieldSpec& spec, std::string& out);
+void formatCStringArg(const char* text, FormatFieldSpec& field, std::string& out);
 // The number's text and how many of its characters are the sign. Without a precision, the shortest text that reads back
 // as the same number.
-void formatDoubleText(double value, basic_tvstring& text, int& prefixLength, FormatFieldSpec& spec);
+void formatDoubleText(double value, basic_tvstring& text, int& prefixLength, FormatFieldSpec& field);
 
 namespace detail {
 
@@ -86,14 +86,14 @@ struct FormatRecord {
 };
 
 // Appends the argument it is made for.
-using FormatOp = void (*)(const FormatRecord& record, FormatFieldSpec& spec, std::string& out);
+using FormatOp = void (*)(const FormatRecord& record, FormatFieldSpec& field, std::string& out);
 
 // `widthValues` holds each integral argument as a width, -1 for the others. On failure `out` keeps what was written.
 void runFormat(std::string& out, size_t count, const int32_t* widthValues, const FormatOp* ops,
                const FormatRecord& record);
 
-void formatNumberText(TextRange text, int prefixLength, FormatFieldSpec& spec, std::string& out);
-void formatPaddedText(TextRange text, FormatFieldSpec& spec, std::string& out);
+void formatNumberText(TextRange text, int prefixLength, FormatFieldSpec& field, std::string& out);
+void formatPaddedText(TextRange text, FormatFieldSpec& field, std::string& out);
 // Returns how many digits were written: none when they don't fit.
 size_t writeDecimalDigitsBounded(char* begin, char* end, uint64_t value);
 // Commas between groups of three digits. There must be room for them and for the zero byte written behind them.
@@ -127,19 +127,19 @@ int32_t formatWidthValue(const T& value) {
 }
 
 template <typename T>
-void formatArg(const T& value, FormatFieldSpec& spec, std::string& out) {
+void formatArg(const T& value, FormatFieldSpec& field, std::string& out) {
   if constexpr (std::is_integral_v<T>) {
-    spec.validate(FormatFieldSpec::Kind::Integer);
-    formatIntegerArg(value, spec, out);
+    field.validate(FormatFieldSpec::Kind::Integer);
+    formatIntegerArg(value, field, out);
   } else if constexpr (std::is_floating_point_v<T>) {
     basic_tvstring text;
     int prefixLength;
-    formatDoubleText(value, text, prefixLength, spec);
-    formatNumberText(text, prefixLength, spec, out);
+    formatDoubleText(value, text, prefixLength, field);
+    formatNumberText(text, prefixLength, field, out);
   } else if constexpr (std::is_same_v<T, const char*>) {
-    formatCStringArg(value, spec, out);
+    formatCStringArg(value, field, out);
   } else {
-    formatStringArg(value, spec, out);
+    formatStringArg(value, field, out);
   }
 }
 
@@ -148,8 +148,8 @@ struct TypedFormatRecord : FormatRecord {
   std::tuple<Stored...> values;
 
   template <size_t I>
-  static void format(const FormatRecord& record, FormatFieldSpec& spec, std::string& out) {
-    formatArg(std::get<I>(static_cast<const TypedFormatRecord&>(record).values), spec, out);
+  static void format(const FormatRecord& record, FormatFieldSpec& field, std::string& out) {
+    formatArg(std::get<I>(static_cast<const TypedFormatRecord&>(record).values), field, out);
   }
 
   template <size_t... I>

@@ -64,10 +64,10 @@ TEST(Format, ReadsFields) {
   EXPECT_EQ(formatted("{[x]}", "abc"), bad("[x]", "integer key required"));
   EXPECT_THROW(formatToString("{:99999999999}", 1), ConversionError);
 
-  FormatFieldSpec spec(":.3.");
-  spec.parse();
-  EXPECT_EQ(spec.precision, 3);
-  EXPECT_TRUE(spec.forceDecimalPoint);
+  FormatFieldSpec field(":.3.");
+  field.parse();
+  EXPECT_EQ(field.precision, 3);
+  EXPECT_TRUE(field.forceDecimalPoint);
 }
 
 TEST(Format, Integers) {

@@ -44,7 +44,7 @@ uint16_t findFreePort() {
   return ntohs(address.sin_port);
 }
 
-std::string spec(uint16_t port) { return "tcp:" + std::to_string(port); }
+std::string tcpPort(uint16_t port) { return "tcp:" + std::to_string(port); }
 
 }  // namespace
 
@@ -101,9 +101,9 @@ uint16_t AdbDevice::startService(const std::string& binaryPath) {
   // Forgotten when it can't be forwarded: another program may have taken it.
   uint16_t localPort = std::exchange(localPort_, 0);
   if (!localPort) localPort = findFreePort();
-  auto status = runAdbCommand({"forward", spec(localPort), spec(devicePort)});
+  auto status = runAdbCommand({"forward", tcpPort(localPort), tcpPort(devicePort)});
   if (!status) throw std::runtime_error(problem_);
-  if (*status != 0) throw std::runtime_error("adb can't forward " + spec(localPort) + " to the device");
+  if (*status != 0) throw std::runtime_error("adb can't forward " + tcpPort(localPort) + " to the device");
   if (start_->waitForExit({}, abort_)) {
     start_.reset();
   } else {
