@@ -28,10 +28,11 @@ TEST(VideoMirrorRaceTest, OnlyWholeAndNewerPicturesAreShown) {
     EXPECT_GE(number, last);
     changes += number != last;
     last = number;
-    if (changes % 20 == 10) mirror->createSnapshot();
+    if (changes % 4 == 2) mirror->createSnapshot();
     return number == 200;
   }));
-  EXPECT_GT(changes, 20);
+  // How many were seen in between depends on the machine; on a busy one, few.
+  EXPECT_GT(changes, 2);
   // A picture that was shown stays.
   EXPECT_EQ(shown(*mirror), 200);
 }

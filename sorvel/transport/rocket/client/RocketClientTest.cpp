@@ -310,12 +310,12 @@ TEST_F(RocketClientTest, RequestsTimeOutOnceTheyAreSent) {
 }
 
 TEST_F(RocketClientTest, KeepAlivesFindADeadServer) {
-  connect({}, 50);
+  connect({}, 300);
   EXPECT_EQ(sent(), (Lines{"SETUP", "KEEPALIVE"}));
   call("call");
   auto start = std::chrono::steady_clock::now();
   auto age = [&] { return std::chrono::steady_clock::now() - start; };
-  while (age() < 120ms) {
+  while (age() < 720ms) {
     base.runLoopOnce();
     receive(KeepAliveFrame(Flags(), tavrin::IOBuf::copyBuffer("")));
   }
@@ -327,7 +327,7 @@ TEST_F(RocketClientTest, KeepAlivesFindADeadServer) {
     // These don't count.
     if (client->transport()) receive(KeepAliveFrame(Flags(Flags::kRespond), tavrin::IOBuf::copyBuffer("")));
   }
-  EXPECT_GE(age(), 50ms);
+  EXPECT_GE(age(), 300ms);
   EXPECT_EQ(takeHeard(), (Lines{"call: transport 4 'Connection was closed due to KeepAliveTimeout.'"}));
 }
 
