@@ -13,14 +13,10 @@ constexpr uint8_t kProtocolId = 0x82;
 constexpr uint8_t kVersion = 2;
 constexpr uint8_t kVersionMask = 0x1f;
 
-constexpr TType kTypes[] = {TType::STOP, TType::BOOL, TType::BOOL,   TType::BYTE,   TType::I16,
-                            TType::I32,  TType::I64,  TType::DOUBLE, TType::STRING, TType::LIST,
-                            TType::SET,  TType::MAP,  TType::STRUCT, TType::FLOAT};
-
 TType typeOf(uint8_t code) {
-  if (code >= std::size(kTypes)) [[unlikely]]
+  if (code >= protocol::kCompactTypes.size()) [[unlikely]]
     CompactProtocolReader::raiseUnknownCompactType(code);
-  return kTypes[code];
+  return protocol::kCompactTypes[code];
 }
 
 }  // namespace
@@ -69,7 +65,7 @@ void CompactProtocolReader::readMessageBegin(std::string& name, MessageType& typ
   readString(name);
 }
 
-void CompactProtocolReader::readFieldBeginAfter(int16_t lastId, TType& type, int16_t& id) {
+void CompactProtocolReader::readRareFieldBegin(int16_t lastId, TType& type, int16_t& id) {
   auto header = in_.read<uint8_t>();
   uint8_t code = header & 0x0f;
   if (code == 0) {
@@ -104,26 +100,18 @@ void CompactProtocolReader::readMapBegin(TType& keyType, TType& valueType, uint3
 }
 
 template <typename T>
-T CompactProtocolReader::readLongVarint() {
+T CompactProtocolReader::readVarintNearEnd() {
   constexpr size_t kMaxSize = (sizeof(T) * 8 + 6) / 7;
-  auto decode = [](auto&& nextByte) {
-    T value = 0;
-#pragma GCC unroll 10
-    for (size_t i = 0; i < kMaxSize; ++i) {
-      uint8_t byte = nextByte();
-      value |= static_cast<T>(byte & 0x7f) << (7 * i);
-      if (byte < 0x80) return value;
-    }
-    util::raiseInvalidVarint();
-  };
-  if (in_.length() < kMaxSize) return decode([this] { return in_.read<uint8_t>(); });
-  const uint8_t* next = in_.data();
-  T value = decode([&next] { return *next++; });
-  in_.skip(static_cast<size_t>(next - in_.data()));
-  return value;
+  T value = 0;
+  for (size_t i = 0; i < kMaxSize; ++i) {
+    auto byte = in_.read<uint8_t>();
+    value |= static_cast<T>(byte & 0x7f) << (7 * i);
+    if (byte < 0x80) return value;
+  }
+  util::raiseInvalidVarint();
 }
-template uint32_t CompactProtocolReader::readLongVarint();
-template uint64_t CompactProtocolReader::readLongVarint();
+template uint32_t CompactProtocolReader::readVarintNearEnd();
+template uint64_t CompactProtocolReader::readVarintNearEnd();
 
 template <typename T>
 void CompactProtocolReader::readElements(T* out, size_t count) {

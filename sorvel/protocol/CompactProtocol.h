@@ -35,6 +35,10 @@ constexpr uint8_t compactCode(TType type) {
   auto index = static_cast<size_t>(type);
   return index < kCompactCodes.size() ? kCompactCodes[index] : 0;
 }
+// The types, by code.
+inline constexpr std::array<TType, 14> kCompactTypes = {
+    TType::STOP,   TType::BOOL,   TType::BOOL, TType::BYTE, TType::I16, TType::I32,    TType::I64,
+    TType::DOUBLE, TType::STRING, TType::LIST, TType::SET,  TType::MAP, TType::STRUCT, TType::FLOAT};
 
 }  // namespace protocol
 
@@ -178,7 +182,22 @@ class CompactProtocolReader : public protocol::ReaderOperations<CompactProtocolR
   }
 
   // The same for callers that keep the id of the field before themselves. At the stop marker `id` stays as it is.
-  void readFieldBeginAfter(int16_t lastId, TType& type, int16_t& id);
+  void readFieldBeginAfter(int16_t lastId, TType& type, int16_t& id) {
+    if (in_.length() > 1) [[likely]] {
+      const uint8_t header = *in_.data();
+      const uint8_t code = header & 0x0f;
+      // All but the rare headers: an id that follows separately, or a type that doesn't exist.
+      if (header == 0 || (header >> 4 != 0 && code - 1u < protocol::kCompactTypes.size() - 1)) [[likely]] {
+        in_.skip(1);
+        type = protocol::kCompactTypes[code];
+        if (header == 0) return;
+        id = static_cast<int16_t>(lastId + (header >> 4));
+        if (type == TType::BOOL) pendingBool_ = code;
+        return;
+      }
+    }
+    readRareFieldBegin(lastId, type, id);
+  }
   // Takes the next header if it lies at hand and is that of this field.
   template <TType type>
   bool matchFieldBegin(int16_t lastId, int16_t id) {
@@ -219,6 +238,8 @@ class CompactProtocolReader : public protocol::ReaderOperations<CompactProtocolR
   static size_t fixedSize(TType type);
   void skipScalar(TType type);
 
+  void readRareFieldBegin(int16_t lastId, TType& type, int16_t& id);
+
   template <typename T>
   T readVarint() {
     if (in_.length() > 1 && *in_.data() < 0x80) [[likely]] {
@@ -226,10 +247,24 @@ class CompactProtocolReader : public protocol::ReaderOperations<CompactProtocolR
       in_.skip(1);
       return value;
     }
-    return readLongVarint<T>();
+    constexpr size_t kMaxSize = (sizeof(T) * 8 + 6) / 7;
+    if (in_.length() > kMaxSize) [[likely]] {
+      const uint8_t* bytes = in_.data();
+      T value = 0;
+#pragma GCC unroll 10
+      for (size_t i = 0; i < kMaxSize; ++i) {
+        value |= static_cast<T>(bytes[i] & 0x7f) << (7 * i);
+        if (bytes[i] < 0x80) {
+          in_.skip(i + 1);
+          return value;
+        }
+      }
+    }
+    return readVarintNearEnd<T>();
   }
+  // Byte by byte, wherever the input may end.
   template <typename T>
-  T readLongVarint();
+  T readVarintNearEnd();
   // Of a string; checked against the reader's limit.
   size_t readLength() {
     auto length = static_cast<int32_t>(readVarint<uint32_t>());
