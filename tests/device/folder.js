@@ -10,7 +10,11 @@ const { setTimeout: sleep } = require('node:timers/promises');
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'corvane-devices-'));
 process.env.DEVICE_FOLDER = folder; // for adb
 delete process.env.LD_PRELOAD; // a sanitizer, which is not for the device
-after(() => fs.rmSync(folder, { recursive: true, maxRetries: 10 }));
+// Devices still write into it; under another name they can't.
+after(() => {
+  fs.renameSync(folder, `${folder}.gone`);
+  fs.rmSync(`${folder}.gone`, { recursive: true, maxRetries: 10 });
+});
 
 const read = (name) => {
   try {
