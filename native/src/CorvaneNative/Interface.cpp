@@ -46,10 +46,10 @@ void guarded(const Napi::CallbackInfo& info) {
 }
 
 void initialize(const Napi::CallbackInfo& info) {
-  // The owner is set last: a failing start leaves nothing behind.
   if (owner.load()) throw Napi::TypeError::New(info.Env(), "Native already initialized");
   require(info, info.Length() == 2 && info[0].IsString() && info[1].IsString(),
           "Native initialization arguments are incorrect");
+  // Two environments may get here at once.
   napi_env expected = nullptr;
   if (!owner.compare_exchange_strong(expected, info.Env())) {
     throw Napi::TypeError::New(info.Env(), "Native already initialized");
