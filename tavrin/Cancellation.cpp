@@ -1,34 +1,13 @@
 #include "tavrin/Cancellation.h"
 
 #include <algorithm>
-#include <chrono>
 #include <memory>
 #include <new>
 
-#include "tavrin/portability/Processor.h"
+#include "tavrin/synchronization/Spin.h"
 
 namespace tavrin {
 namespace detail {
-namespace {
-
-// Waits for what another thread does in a moment; sleeps when the moment grows long.
-class Patience {
- public:
-  void pause() noexcept {
-    if (spins_ < 4096) {
-      ++spins_;
-      processorPause();
-    } else {
-      std::this_thread::sleep_for(std::chrono::microseconds(500));
-    }
-  }
-
- private:
-  int spins_ = 0;
-};
-
-}  // namespace
-
 void CancellationState::lock() noexcept {
   Patience patience;
   uint64_t word = word_.load(std::memory_order_relaxed);

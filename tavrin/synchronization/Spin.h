@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <thread>
 
 #include "tavrin/portability/Processor.h"
 
@@ -26,5 +27,22 @@ SpinResult spinUntil(std::chrono::steady_clock::time_point deadline, std::chrono
   }
   return SpinResult::Ready;
 }
+
+// For waiting without a deadline for what another thread does in a moment: each pause() is short, until the moment has
+// grown long.
+class Patience {
+ public:
+  void pause() noexcept {
+    if (spins_ < 4096) {
+      ++spins_;
+      processorPause();
+    } else {
+      std::this_thread::sleep_for(std::chrono::microseconds(500));
+    }
+  }
+
+ private:
+  int spins_ = 0;
+};
 
 }  // namespace tavrin::detail

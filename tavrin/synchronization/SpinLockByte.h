@@ -1,11 +1,8 @@
 #pragma once
 
 #include <atomic>
-#include <chrono>
-#include <cstdint>
-#include <thread>
 
-#include "tavrin/portability/Processor.h"
+#include "tavrin/synchronization/Spin.h"
 
 namespace tavrin {
 
@@ -13,15 +10,8 @@ namespace tavrin {
 class SpinLockByte {
  public:
   void lock() noexcept {
-    for (int spins = 0; held_.exchange(true, std::memory_order_acquire);) {
-      while (held_.load(std::memory_order_relaxed)) {
-        if (spins < 4096) {
-          ++spins;
-          processorPause();
-        } else {
-          std::this_thread::sleep_for(std::chrono::microseconds(500));
-        }
-      }
+    for (detail::Patience patience; !try_lock();) {
+      while (held_.load(std::memory_order_relaxed)) patience.pause();
     }
   }
   bool try_lock() noexcept { return !held_.exchange(true, std::memory_order_acquire); }
