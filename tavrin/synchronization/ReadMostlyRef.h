@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <type_traits>
 #include <utility>
 #include <vector>
 
@@ -82,7 +83,7 @@ class ReadMostlyRef {
   }
 
   T* get() const { return core_ ? core_->object.get() : nullptr; }
-  T& operator*() const { return *get(); }
+  std::add_lvalue_reference_t<T> operator*() const { return *get(); }
   T* operator->() const { return get(); }
   explicit operator bool() const { return core_ != nullptr; }
 
