@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstring>
 #include <limits>
 #include <type_traits>
@@ -9,6 +10,8 @@
 // Lets from_chars read a leading '+'. This must stay the only file that includes the header.
 #define FASTFLOAT_ALLOWS_LEADING_PLUS 1
 #include <fast_float/fast_float.h>
+
+#include <double-conversion/double-conversion.h>
 
 #include "tavrin/detail/SafeAssert.h"
 
@@ -58,24 +61,36 @@ constexpr std::array<uint16_t, 256> digitTable(uint16_t place) {
 constexpr std::array<std::array<uint16_t, 256>, 4> kDigitTables = {digitTable(1), digitTable(10), digitTable(100),
                                                                    digitTable(1000)};
 
-// The value of `Count` digits; kNoDigit or more when one of them is none.
-template <size_t Count>
-uint32_t digitGroup(const char* digits) {
-  uint32_t sum = 0;
-  for (size_t i = 0; i < Count; ++i) sum += kDigitTables[Count - 1 - i][static_cast<uint8_t>(digits[i])];
-  return sum;
+// Adds the digits at the front to the value and answers where they end. What is beyond 64 bits is lost.
+const char* readDigits(const char* begin, const char* end, uint64_t& value) {
+  for (; end - begin >= 4; begin += 4) {
+    uint32_t group = 0;
+    for (size_t i = 0; i < 4; ++i) group += kDigitTables[3 - i][static_cast<uint8_t>(begin[i])];
+    if (group >= kNoDigit) break;
+    value = value * 10000 + group;
+  }
+  for (; begin != end && isDigit(*begin); ++begin) value = value * 10 + (*begin - '0');
+  return begin;
+}
+
+// Whether digits stand for more than a U holds. Their number tells, and for one length a look at them.
+template <typename U>
+bool isTooLargeFor(const char* begin, const char* end) {
+  constexpr size_t kSafeDigits = std::numeric_limits<U>::digits10;
+  constexpr U kMax = std::numeric_limits<U>::max();
+  constexpr std::string_view kMaxText = kMax == 255      ? "255"
+                                        : kMax == 65535  ? "65535"
+                                        : sizeof(U) == 4 ? "4294967295"
+                                                         : "18446744073709551615";
+  if (static_cast<size_t>(end - begin) <= kSafeDigits) return false;
+  begin = std::find_if(begin, end, [](char c) { return c != '0'; });
+  std::string_view digits(begin, end - begin);
+  return digits.size() > kSafeDigits && (digits.size() > kMaxText.size() || digits > kMaxText);
 }
 
 constexpr char kPairs[] =
     "0001020304050607080910111213141516171819202122232425262728293031323334353637383940414243444546474849"
     "5051525354555657585960616263646566676869707172737475767778798081828384858687888990919293949596979899";
-
-void appendDecimal(int64_t value, std::string* out) {
-  char digits[21];
-  digits[0] = '-';
-  size_t length = writeDecimalDigits(digits + 1, value < 0 ? 0 - static_cast<uint64_t>(value) : value);
-  out->append(value < 0 ? digits : digits + 1, value < 0 ? length + 1 : length);
-}
 
 }  // namespace
 
@@ -154,45 +169,10 @@ Expected<bool, ConversionCode> consumeBool(TextRange* text) noexcept {
 
 template <typename U>
 Expected<U, ConversionCode> digitsToUnsigned(const char* begin, const char* end) noexcept {
-  // One look at the length settles whether the value fits, so the loop below needs no checks.
-  constexpr size_t kSafeDigits = std::numeric_limits<U>::digits10;
   if (begin == end) return makeUnexpected(ConversionCode::NO_DIGITS);
-  if (static_cast<size_t>(end - begin) > kSafeDigits && *begin == '0') {
-    begin = std::find_if(begin, end, [](char c) { return c != '0'; });
-  }
-  auto length = static_cast<size_t>(end - begin);
-  if (length > kSafeDigits) {
-    constexpr U kMax = std::numeric_limits<U>::max();
-    constexpr std::string_view kMaxText = kMax == 255      ? "255"
-                                          : kMax == 65535  ? "65535"
-                                          : sizeof(U) == 4 ? "4294967295"
-                                                           : "18446744073709551615";
-    if (length > kSafeDigits + 1 || std::memcmp(begin, kMaxText.data(), length) > 0) {
-      return makeUnexpected(ConversionCode::POSITIVE_OVERFLOW);
-    }
-  }
+  if (isTooLargeFor<U>(begin, end)) return makeUnexpected(ConversionCode::POSITIVE_OVERFLOW);
   uint64_t value = 0;
-  uint32_t group = 0;
-  for (; end - begin >= 4; begin += 4) {
-    group = digitGroup<4>(begin);
-    if (group >= kNoDigit) return makeUnexpected(ConversionCode::NON_DIGIT_CHARACTER);
-    value = value * 10000 + group;
-  }
-  switch (end - begin) {
-    case 3:
-      group = digitGroup<3>(begin);
-      value = value * 1000 + group;
-      break;
-    case 2:
-      group = digitGroup<2>(begin);
-      value = value * 100 + group;
-      break;
-    case 1:
-      group = digitGroup<1>(begin);
-      value = value * 10 + group;
-      break;
-  }
-  if (group >= kNoDigit) return makeUnexpected(ConversionCode::NON_DIGIT_CHARACTER);
+  if (readDigits(begin, end, value) != end) return makeUnexpected(ConversionCode::NON_DIGIT_CHARACTER);
   return static_cast<U>(value);
 }
 
@@ -214,21 +194,10 @@ Expected<T, ConversionCode> consumeInteger(TextRange* text) noexcept {
   if (!isDigit(*begin)) return makeUnexpected(ConversionCode::NON_DIGIT_CHARACTER);
 
   uint64_t magnitude = 0;
-  const char* after = begin;
-  for (uint32_t group; end - after >= 4 && (group = digitGroup<4>(after)) < kNoDigit; after += 4) {
-    magnitude = magnitude * 10000 + group;
-  }
-  for (; after != end && isDigit(*after); ++after) magnitude = magnitude * 10 + (*after - '0');
-  auto overflow = [&] {
+  const char* after = readDigits(begin, end, magnitude);
+  if (isTooLargeFor<U>(begin, after) || magnitude > uint64_t{std::numeric_limits<T>::max()} + negative) {
     return makeUnexpected(negative ? ConversionCode::NEGATIVE_OVERFLOW : ConversionCode::POSITIVE_OVERFLOW);
-  };
-  // That many digits may not fit, unless they are leading zeros.
-  if (after - begin > std::numeric_limits<U>::digits10) {
-    auto checked = digitsToUnsigned<U>(begin, after);
-    if (!checked) return overflow();
-    magnitude = *checked;
   }
-  if (magnitude > uint64_t{std::numeric_limits<T>::max()} + negative) return overflow();
   *text = TextRange(after, end);
   return static_cast<T>(negative ? 0 - magnitude : magnitude);
 }
@@ -328,6 +297,40 @@ size_t writeDecimalDigits(char* buffer, uint64_t value) noexcept {
 std::string uint8ToString(uint8_t value) {
   char digits[20];
   return std::string(digits, writeDecimalDigits(digits, value));
+}
+
+void appendDecimal(int64_t value, std::string* out) {
+  char digits[21];
+  digits[0] = '-';
+  size_t length = writeDecimalDigits(digits + 1, value < 0 ? 0 - static_cast<uint64_t>(value) : value);
+  out->append(value < 0 ? digits : digits + 1, value < 0 ? length + 1 : length);
+}
+
+void appendDouble(double value, std::string* out, int32_t mode, uint32_t digits, int32_t flags) {
+  using double_conversion::DoubleToStringConverter;
+  const DoubleToStringConverter converter(flags, "Infinity", "NaN", 'E', -6, 21, 6, 1);
+  char buffer[256];
+  double_conversion::StringBuilder builder(buffer, sizeof buffer);
+  auto convert = [&] {
+    const auto count = static_cast<int>(std::min<uint32_t>(digits, std::numeric_limits<int>::max()));
+    switch (mode) {
+      case 0:
+        return converter.ToShortest(value, &builder);
+      case 1:
+        // What only a double holds would become infinite.
+        return std::abs(value) <= std::numeric_limits<float>::max() &&
+               converter.ToShortestSingle(static_cast<float>(value), &builder);
+      case 2:
+        return converter.ToFixed(value, count, &builder);
+      default:
+        return converter.ToPrecision(value, count, &builder);
+    }
+  };
+  if (!convert()) {
+    builder.Reset();
+    converter.ToShortest(value, &builder);
+  }
+  out->append(buffer, builder.position());
 }
 
 void appendDecimalInt32(const int32_t& value, std::string* out) { appendDecimal(value, out); }

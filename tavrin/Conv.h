@@ -77,7 +77,13 @@ int64_t parseIntegerTrimmed(const std::string& text);
 size_t decimalDigitCount(uint64_t value) noexcept;
 size_t writeDecimalDigits(char* buffer, uint64_t value) noexcept;
 std::string uint8ToString(uint8_t value);
+void appendDecimal(int64_t value, std::string* out);
 void appendDecimalInt32(const int32_t& value, std::string* out);
+
+// The text of a double: the shortest that reads back as the same one (mode 0) or the same float (1), or with `digits`
+// after the point (2) or significant ones (3), as far as the number can be written so. The flags are those of
+// double_conversion::DoubleToStringConverter.
+void appendDouble(double value, std::string* out, int32_t mode = 0, uint32_t digits = 0, int32_t flags = 0);
 
 // Append their pieces to *out, in order.
 void appendCStrRangeCStr(const char* a, TextRange b, const char* c, std::string* out);

@@ -184,5 +184,36 @@ TEST(Conv, NumbersAsText) {
   EXPECT_EQ(text, "x-5-2147483648<-9223372036854775808>end");
 }
 
+TEST(Conv, TextsOfDoubles) {
+  const double infinity = std::numeric_limits<double>::infinity();
+  struct {
+    double value;
+    int32_t mode;
+    uint32_t digits;
+    const char* text;
+  } cases[] = {
+      {1, 0, 0, "1"},
+      {0.1, 0, 0, "0.1"},
+      {1e21, 0, 0, "1E21"},
+      {1e-7, 0, 0, "1E-7"},
+      {-infinity, 0, 0, "-Infinity"},
+      {std::nan(""), 0, 0, "NaN"},
+      {0.1f, 1, 0, "0.1"},
+      {1.25, 2, 1, "1.3"},
+      {1234, 3, 2, "1.2E3"},
+      {123, 3, 2, "120"},
+      // What can't be written as asked for.
+      {1e300, 1, 0, "1E300"},
+      {1e60, 2, 1, "1E60"},
+      {0.5, 2, 200, "0.5"},
+      {0.5, 3, 0, "0.5"},
+  };
+  for (auto& c : cases) {
+    std::string text = "=";
+    appendDouble(c.value, &text, c.mode, c.digits);
+    EXPECT_EQ(text, std::string("=") + c.text);
+  }
+}
+
 }  // namespace
 }  // namespace tavrin

@@ -380,6 +380,8 @@ void formatDoubleText(double value, basic_tvstring& text, int& prefixLength, For
   const char presentation = field.presentation;
   const bool upper = presentation >= 'A' && presentation <= 'Z';
 
+  // The longest fixed text has 60 digits on either side of its point.
+  constexpr int kMaxFixedDigits = 60;
   char buffer[130];
   double_conversion::StringBuilder builder(buffer + 1, sizeof buffer - 1);
   auto makeConverter = [&] {
@@ -394,7 +396,7 @@ void formatDoubleText(double value, basic_tvstring& text, int& prefixLength, For
       [[fallthrough]];
     case 'f':
     case 'F':
-      field.precision = std::min(field.precision, int{DoubleToStringConverter::kMaxFixedDigitsAfterPoint});
+      field.precision = std::min(field.precision, kMaxFixedDigits);
       if (!makeConverter().ToFixed(value, field.precision, &builder)) field.fail("fixed double conversion failed");
       break;
     case 'e':

@@ -145,6 +145,7 @@ TEST(Format, FloatingPointNumbers) {
       {"{:+}", std::nan(""), "nan"},
       {"{:+08.2f}", 1.5, "+0001.50"},
       {"{:08.2f}", -1.5, "-0001.50"},
+      {"{:.100f}", -1e59, "-99999999999999997168788049560464200849936328366177157906432." + std::string(60, '0')},
       {"{:f}", 1e60, bad(":f", "fixed double conversion failed")},
       {"{:#}", 1.0, bad(":#", "base prefix ('#') specifier only allowed on integers")},
       {"{:,}", 1.0, bad(":,", "thousands separator (',') only allowed on integers")},

@@ -37,7 +37,7 @@ struct DynamicEqual {
 }  // namespace detail
 
 template <typename T>
-concept DynamicText = std::convertible_to<const T&, TextRange>;
+concept DynamicText = std::convertible_to<const T&, TextRange> && !std::same_as<T, std::nullptr_t>;
 
 // A value as JSON has them. It owns what it holds; copies are deep. A value that was moved from keeps its kind, empty.
 //
