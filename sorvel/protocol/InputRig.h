@@ -9,8 +9,10 @@
 
 #include <gtest/gtest.h>
 
+#include "sorvel/protocol/Protocol.h"
 #include "tavrin/String.h"
 #include "tavrin/io/IOBuf.h"
+#include "tavrin/io/IOBufQueue.h"
 
 // For tests of everything that decodes a peer's bytes. A decoder tells its outcome as text; what it throws is part of
 // it.
@@ -46,6 +48,19 @@ inline std::unique_ptr<tavrin::IOBuf> chainOf(const std::vector<std::string_view
     }
   }
   return chain;
+}
+
+// What write(writer) writes. It answers the size, as writers do.
+template <typename W>
+std::string written(auto&& write, ExternalBufferSharing sharing = ExternalBufferSharing::COPY) {
+  tavrin::IOBufQueue queue;
+  W writer(&queue, kWriterGrowth, sharing);
+  uint32_t size = write(writer);
+  writer.flush();
+  auto chain = queue.move();
+  std::string result = chain ? chain->toString() : "";
+  EXPECT_EQ(size, result.size());
+  return result;
 }
 
 inline std::string outcome(const Decoder& decode, const std::vector<std::string_view>& pieces) {

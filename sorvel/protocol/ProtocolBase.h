@@ -14,7 +14,7 @@
 #include "sorvel/protocol/Protocol.h"
 #include "tavrin/io/Cursor.h"
 
-// What the compact and the binary protocol share: limits, runs of bytes, text maps and the shape of skipping.
+// What the protocols share: limits, runs of bytes, text maps and the shape of skipping.
 namespace sorvel::protocol {
 
 class WriterBase {
@@ -87,6 +87,13 @@ class ReaderBase {
   // True when that many bytes remain. Ask before making room for elements that the input only announces.
   bool canHold(uint64_t bytes) const { return bytes <= in_.length() || in_.canAdvance(bytes); }
 
+  // One step of the depth that the input may have; containers take it by themselves.
+  void enterLevel() {
+    if (--depthBudget_ == 0) [[unlikely]]
+      TProtocolException::raiseDepthLimitExceeded();
+  }
+  void leaveLevel() { ++depthBudget_; }
+
  protected:
   ReaderBase(const tavrin::io::Cursor& in, ExternalBufferSharing sharing)
       : depthBudget_(initProtocolDepthLimit()),
@@ -94,12 +101,6 @@ class ReaderBase {
         stringLimit_(FLAGS_sorvel_cpp2_protocol_reader_string_limit),
         containerLimit_(FLAGS_sorvel_cpp2_protocol_reader_container_limit),
         sharing_(sharing) {}
-
-  void enterLevel() {
-    if (--depthBudget_ == 0) [[unlikely]]
-      TProtocolException::raiseDepthLimitExceeded();
-  }
-  void leaveLevel() { ++depthBudget_; }
 
   void requireStringLength(int32_t length) const {
     if (length < 0) [[unlikely]]
@@ -150,7 +151,10 @@ uint32_t writeTextMap(Writer& writer, const Pairs& pairs) {
     TProtocolException::raiseSizeLimitExceeded(pairs.size(), kMaxWireSize);
   }
   uint32_t size = writer.writeMapBegin(TType::STRING, TType::STRING, static_cast<uint32_t>(pairs.size()));
-  for (const auto& [key, value] : pairs) size += writer.writeString(key) + writer.writeString(value);
+  for (const auto& [key, value] : pairs) {
+    size += writer.writeString(key);
+    size += writer.writeString(value);
+  }
   return size + writer.writeMapEnd();
 }
 
@@ -160,17 +164,20 @@ void readTextMap(Reader& reader, Reserve&& reserve, Add&& add) {
   TType keyType, valueType;
   uint32_t size;
   reader.readMapBegin(keyType, valueType, size);
-  if (size != 0 && (keyType != TType::STRING || valueType != TType::STRING)) {
+  auto readPair = [&] {
+    std::string key, value;
+    reader.readString(key);
+    reader.readString(value);
+    add(std::move(key), std::move(value));
+  };
+  if constexpr (requires { Reader::kNamesFields; }) {
+    while (!reader.atContainerEnd()) readPair();
+  } else if (size != 0 && (keyType != TType::STRING || valueType != TType::STRING)) {
     reader.skipElements(size, {keyType, valueType}, 1);
   } else if (size != 0) {
     if (!reader.canHold(uint64_t{size} * 2 * Reader::kMinStringSize)) TProtocolException::raiseTruncatedData();
     reserve(size);
-    for (; size != 0; --size) {
-      std::string key, value;
-      reader.readString(key);
-      reader.readString(value);
-      add(std::move(key), std::move(value));
-    }
+    for (; size != 0; --size) readPair();
   }
   reader.readMapEnd();
 }

@@ -20,18 +20,6 @@ using tavrin::IOBuf;
 static_assert(Writer<CompactProtocolWriter> && Writer<BinaryProtocolWriter>);
 static_assert(Reader<CompactProtocolReader> && Reader<BinaryProtocolReader>);
 
-template <typename W>
-std::string written(auto&& write, ExternalBufferSharing sharing = ExternalBufferSharing::COPY) {
-  tavrin::IOBufQueue queue;
-  W writer(&queue, kWriterGrowth, sharing);
-  uint32_t size = write(writer);
-  writer.flush();
-  auto chain = queue.move();
-  std::string result = chain ? chain->toString() : "";
-  EXPECT_EQ(size, result.size());
-  return result;
-}
-
 // The message of what is thrown.
 std::string errorOf(auto&& function) {
   try {

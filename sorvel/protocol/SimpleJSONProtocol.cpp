@@ -1,9 +1,17 @@
 #include "sorvel/protocol/SimpleJSONProtocol.h"
 
+#include <emmintrin.h>
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <limits>
 #include <stdexcept>
 
+#include <double-conversion/double-conversion.h>
 #include <fmt/format.h>
 
+#include "sorvel/util/Base64.h"
 #include "tavrin/Conv.h"
 #include "tavrin/Exceptions.h"
 #include "tavrin/String.h"
@@ -12,152 +20,52 @@ namespace sorvel {
 
 using protocol::TProtocolException;
 
-uint32_t SimpleJSONProtocolWriter::writeSeparator() {
-  uint32_t size = separator_ ? writeRaw({&separator_, 1}) : 0;
-  separator_ = separator_ == ':' ? ',' : ':';
-  return size;
-}
+namespace {
 
-uint32_t SimpleJSONProtocolWriter::beginObject() {
-  enterLevel();
-  uint32_t size = writeSeparator() + writeRaw("{");
-  separator_ = 0;
-  return size;
-}
+constexpr int32_t kMessageVersion = 1;
 
-uint32_t SimpleJSONProtocolWriter::endObject() {
-  separator_ = ',';
-  return writeRaw("}") + leaveLevel();
-}
-
-uint32_t SimpleJSONProtocolWriter::writeString(std::string_view text) {
-  std::string quoted = "\"";
-  for (char c : text) {
-    switch (c) {
-      case '"':
-      case '\\':
-        quoted += {'\\', c};
-        break;
-      case '\b':
-        quoted += "\\b";
-        break;
-      case '\t':
-        quoted += "\\t";
-        break;
-      case '\n':
-        quoted += "\\n";
-        break;
-      case '\f':
-        quoted += "\\f";
-        break;
-      case '\r':
-        quoted += "\\r";
-        break;
-      default:
-        if (static_cast<uint8_t>(c) < 0x20) {
-          quoted += fmt::format("\\u{:04x}", static_cast<unsigned>(c));
-        } else {
-          quoted += c;
-        }
+// How many bytes at the front of a JSON string stand for themselves.
+template <bool kEscapesControls>
+size_t plainLength(const char* text, size_t size) {
+  size_t at = 0;
+  for (; at + 16 <= size; at += 16) {
+    __m128i block = _mm_loadu_si128(reinterpret_cast<const __m128i*>(text + at));
+    __m128i special =
+        _mm_or_si128(_mm_cmpeq_epi8(block, _mm_set1_epi8('"')), _mm_cmpeq_epi8(block, _mm_set1_epi8('\\')));
+    if constexpr (kEscapesControls) {
+      special = _mm_or_si128(special, _mm_cmpeq_epi8(_mm_min_epu8(block, _mm_set1_epi8(0x1f)), block));
     }
+    if (int mask = _mm_movemask_epi8(special)) return at + static_cast<size_t>(__builtin_ctz(mask));
   }
-  quoted += '"';
-  requireWireSize(quoted.size());
-  return writeSeparator() + writeRaw(quoted);
-}
-
-char SimpleJSONProtocolReader::peek() {
-  while (!in_.isAtEnd()) {
-    char next = static_cast<char>(in_.peekBytes()[0]);
-    if (next != ' ' && next != '\t' && next != '\n' && next != '\r') return next;
-    in_.skip(1);
+  for (; at < size; ++at) {
+    char c = text[at];
+    if (c == '"' || c == '\\' || (kEscapesControls && static_cast<uint8_t>(c) < 0x20)) break;
   }
-  return 0;
+  return at;
 }
 
-void SimpleJSONProtocolReader::expect(char character) {
-  peek();
-  char read = in_.read<char>();
-  if (read != character) raiseUnexpectedChar(read, character);
-}
-
-void SimpleJSONProtocolReader::beginObject() {
-  enterLevel();
-  expect('{');
-  atStart_ = true;
-}
-
-void SimpleJSONProtocolReader::endObject() {
-  expect('}');
-  atStart_ = false;
-  leaveLevel();
-}
-
-bool SimpleJSONProtocolReader::readKey(std::string& key) {
-  if (peek() == '}') return false;
-  if (!atStart_) expect(',');
-  atStart_ = false;
-  readString(key);
-  expect(':');
-  return true;
-}
-
-void SimpleJSONProtocolReader::readFieldBegin(std::string& name, TType& type, int16_t& id) {
-  while (readKey(name)) {
-    if (peek() != 'n') {
-      type = static_cast<TType>(1);
-      id = INT16_MIN;
-      return;
-    }
-    skip(TType::STOP, 0);
-  }
-  type = TType::STOP;
-  id = 0;
-}
-
-void SimpleJSONProtocolReader::readString(std::string& text) {
-  static constexpr std::string_view kEscapes = "\"\\/bfnrt";
-  static constexpr std::string_view kEscaped = "\"\\/\b\f\n\r\t";
-  text.clear();
-  expect('"');
-  for (char c; (c = in_.read<char>()) != '"';) {
-    if (c != '\\') {
-      text += c;
-    } else if (c = in_.read<char>(); c == 'u') {
-      readUnicodeEscape(text);
-    } else {
-      size_t escape = kEscapes.find(c);
-      if (escape == std::string_view::npos) raiseExpectedControlChar(c);
-      text += kEscaped[escape];
-    }
+// The character behind the backslash; 0 when only a \u escape will do.
+constexpr char shortEscape(char c) {
+  switch (c) {
+    case '"':
+    case '\\':
+      return c;
+    case '\b':
+      return 'b';
+    case '\t':
+      return 't';
+    case '\n':
+      return 'n';
+    case '\f':
+      return 'f';
+    case '\r':
+      return 'r';
+    default:
+      return 0;
   }
 }
 
-uint32_t SimpleJSONProtocolReader::readHexUnit() {
-  uint32_t unit = 0;
-  for (int i = 0; i < 4; ++i) {
-    char digit = in_.read<char>();
-    char lower = static_cast<char>(digit | 0x20);
-    if (digit >= '0' && digit <= '9') {
-      unit = unit << 4 | static_cast<uint32_t>(digit - '0');
-    } else if (lower >= 'a' && lower <= 'f') {
-      unit = unit << 4 | static_cast<uint32_t>(lower - 'a' + 10);
-    } else {
-      raiseExpectedHexDigit(digit);
-    }
-  }
-  return unit;
-}
-
-// The character as UTF-8. Those beyond 0xffff come as two escapes.
-void SimpleJSONProtocolReader::readUnicodeEscape(std::string& text) {
-  uint32_t code = readHexUnit();
-  if (code >= 0xd800 && code < 0xe000) {
-    uint32_t low = 0;
-    if (code < 0xdc00 && in_.read<char>() == '\\' && in_.read<char>() == 'u') low = readHexUnit();
-    if (low < 0xdc00 || low >= 0xe000) raiseInvalidJsonString(text, std::runtime_error("unpaired surrogate"));
-    code = 0x10000 + ((code - 0xd800) << 10) + (low - 0xdc00);
-  }
+void appendUtf8(std::string& text, uint32_t code) {
   auto append = [&](uint32_t byte) { text += static_cast<char>(byte); };
   auto appendTail = [&](unsigned shift) { append(0x80 | (code >> shift & 0x3f)); };
   if (code < 0x80) return append(code);
@@ -175,57 +83,427 @@ void SimpleJSONProtocolReader::readUnicodeEscape(std::string& text) {
   appendTail(0);
 }
 
-void SimpleJSONProtocolReader::readStringMap(StringMap& map) {
-  beginObject();
-  for (std::string key; readKey(key);) readString(map[key]);
-  endObject();
+}  // namespace
+
+uint32_t SimpleJSONProtocolWriter::writeMessageBegin(std::string_view name, MessageType type, int32_t sequenceId) {
+  uint32_t size = writeListBegin(TType::STOP, 0);
+  size += writeI32(kMessageVersion);
+  size += writeString(name);
+  size += writeI32(static_cast<int32_t>(type));
+  return size + writeI32(sequenceId);
 }
 
-std::string SimpleJSONProtocolReader::readRun(std::string_view characters) {
-  std::string run;
-  while (!in_.isAtEnd() && characters.find(static_cast<char>(in_.peekBytes()[0])) != std::string_view::npos) {
-    run += in_.read<char>();
+uint32_t SimpleJSONProtocolWriter::writeSeparator() {
+  uint32_t size = context_.separator ? writeRaw(context_.separator) : 0;
+  context_.advance();
+  return size;
+}
+
+uint32_t SimpleJSONProtocolWriter::begin(char open, char close) {
+  enterLevel();
+  uint32_t size = writeSeparator();
+  outerContexts_.push_back(context_);
+  context_ = {close};
+  return size + writeRaw(open);
+}
+
+uint32_t SimpleJSONProtocolWriter::end() {
+  writeRaw(context_.close);
+  context_ = outerContexts_.back();
+  outerContexts_.pop_back();
+  leaveLevel();
+  return 1;
+}
+
+uint32_t SimpleJSONProtocolWriter::writeScalar(std::string_view literal, bool quoted) {
+  quoted = quoted || context_.isAtKey();
+  uint32_t size = writeSeparator();
+  if (quoted) size += writeRaw('"');
+  writeBytes(literal);
+  if (quoted) size += writeRaw('"');
+  return size + static_cast<uint32_t>(literal.size());
+}
+
+uint32_t SimpleJSONProtocolWriter::writeI64(int64_t value) {
+  char text[std::numeric_limits<int64_t>::digits10 + 2];
+  char* end = std::to_chars(text, std::end(text), value).ptr;
+  return writeScalar({text, end});
+}
+
+template <typename T>
+uint32_t SimpleJSONProtocolWriter::writeFloating(T value) {
+  using double_conversion::DoubleToStringConverter;
+  static const DoubleToStringConverter kConverter(DoubleToStringConverter::NO_FLAGS, "Infinity", "NaN", 'E', -6, 21, 6,
+                                                  1);
+  char text[32];
+  double_conversion::StringBuilder builder(text, sizeof text);
+  if constexpr (sizeof(T) == sizeof(float)) {
+    kConverter.ToShortestSingle(value, &builder);
+  } else {
+    kConverter.ToShortest(value, &builder);
   }
-  return run;
+  auto size = static_cast<size_t>(builder.position());
+  builder.Finalize();
+  return writeScalar({text, size}, !std::isfinite(value));
+}
+template uint32_t SimpleJSONProtocolWriter::writeFloating(float);
+template uint32_t SimpleJSONProtocolWriter::writeFloating(double);
+
+uint32_t SimpleJSONProtocolWriter::writeString(std::string_view text) {
+  requireWireSize(text.size());
+  uint64_t size = writeSeparator() + 2;
+  writeRaw('"');
+  while (true) {
+    size_t plain = plainLength<true>(text.data(), text.size());
+    writeBytes(text.substr(0, plain));
+    size += plain;
+    if (plain == text.size()) break;
+    char c = text[plain];
+    text.remove_prefix(plain + 1);
+    if (char escape = shortEscape(c)) {
+      const char escaped[] = {'\\', escape};
+      writeBytes({escaped, 2});
+      size += 2;
+    } else {
+      const char* digits = "0123456789abcdef";
+      const char escaped[] = {'\\', 'u', '0', '0', digits[c >> 4], digits[c & 0xf]};
+      writeBytes({escaped, sizeof escaped});
+      size += sizeof escaped;
+    }
+  }
+  writeRaw('"');
+  requireWireSize(size);
+  return static_cast<uint32_t>(size);
+}
+
+uint32_t SimpleJSONProtocolWriter::writeBinary(std::string_view bytes) {
+  constexpr size_t kPiece = 3072;
+  uint64_t size = (uint64_t{bytes.size()} * 4 + 2) / 3 + 2;
+  requireWireSize(size);
+  size += writeSeparator();
+  writeRaw('"');
+  while (!bytes.empty()) {
+    tavrin::ByteRange piece = tavrin::TextRange(bytes.substr(0, kPiece)).bytes();
+    out_.ensureWritable((piece.size() + 2) / 3 * 4);
+    out_.commit(util::base64EncodeTo(piece, reinterpret_cast<char*>(out_.writableData())));
+    bytes.remove_prefix(piece.size());
+  }
+  writeRaw('"');
+  return static_cast<uint32_t>(size);
+}
+
+uint32_t SimpleJSONProtocolWriter::writeBinary(const tavrin::IOBuf& chain) {
+  tavrin::IOBuf whole = chain.isChained() ? chain.cloneIntoContiguousValue(0, 0) : chain.cloneSingleAsValue();
+  return writeBinary(std::string_view(reinterpret_cast<const char*>(whole.data()), whole.length()));
+}
+
+void SimpleJSONProtocolReader::readMessageBegin(std::string& name, MessageType& type, int32_t& sequenceId) {
+  begin('[', ']');
+  int32_t version, typeCode;
+  readI32(version);
+  if (version != kMessageVersion) raiseBadMessageVersion();
+  readString(name);
+  readI32(typeCode);
+  type = static_cast<MessageType>(typeCode);
+  readI32(sequenceId);
+}
+
+char SimpleJSONProtocolReader::peek() {
+  while (true) {
+    tavrin::ByteRange bytes = in_.length() ? tavrin::ByteRange(in_.data(), in_.length()) : in_.peekBytes();
+    if (bytes.empty()) return 0;
+    for (size_t i = 0; i < bytes.size(); ++i) {
+      uint8_t next = bytes[i];
+      if (next > ' ' || (next != ' ' && next != '\t' && next != '\n' && next != '\r')) {
+        in_.skip(i);
+        return static_cast<char>(next);
+      }
+    }
+    in_.skip(bytes.size());
+  }
+}
+
+void SimpleJSONProtocolReader::expect(char character) {
+  peek();
+  char read = in_.read<char>();
+  if (read != character) raiseUnexpectedChar(read, character);
+}
+
+bool SimpleJSONProtocolReader::readSeparator() {
+  if (separatorRead_) return separatorRead_ = false;
+  bool isKey = context_.isAtKey();
+  if (context_.separator) expect(context_.separator);
+  context_.advance();
+  return isKey;
+}
+
+void SimpleJSONProtocolReader::begin(char open, char close) {
+  enterLevel();
+  readSeparator();
+  expect(open);
+  outerContexts_.push_back(context_);
+  context_ = {close};
+}
+
+void SimpleJSONProtocolReader::end() {
+  expect(context_.close);
+  context_ = outerContexts_.back();
+  outerContexts_.pop_back();
+  leaveLevel();
+}
+
+void SimpleJSONProtocolReader::readFieldBegin(std::string& name, TType& type, int16_t& id) {
+  while (!atContainerEnd()) {
+    readString(name);
+    readSeparator();
+    separatorRead_ = true;
+    if (peek() != 'n') {
+      type = static_cast<TType>(1);
+      id = INT16_MIN;
+      return;
+    }
+    readNull();
+  }
+  type = TType::STOP;
+  id = 0;
+}
+
+void SimpleJSONProtocolReader::readListBegin(TType& elementType, uint32_t& size) {
+  begin('[', ']');
+  elementType = TType::STOP;
+  size = 0;
+}
+
+void SimpleJSONProtocolReader::readMapBegin(TType& keyType, TType& valueType, uint32_t& size) {
+  begin('{', '}');
+  keyType = valueType = TType::STOP;
+  size = 0;
+}
+
+template <typename Belongs>
+std::string_view SimpleJSONProtocolReader::readRun(Belongs belongs, std::string& spill) {
+  peek();
+  spill.clear();
+  while (true) {
+    const char* start = reinterpret_cast<const char*>(in_.data());
+    const char* end = std::find_if_not(start, start + in_.length(), belongs);
+    auto size = static_cast<size_t>(end - start);
+    bool ended = size < in_.length();
+    in_.skip(size);
+    if (ended && spill.empty()) return {start, size};
+    spill.append(start, size);
+    if (ended || in_.peekBytes().empty()) return spill;
+  }
+}
+
+std::string_view SimpleJSONProtocolReader::readWord(std::string& spill) {
+  return readRun([](char c) { return c >= 'a' && c <= 'z'; }, spill);
+}
+
+std::string_view SimpleJSONProtocolReader::readNumberText(std::string& spill) {
+  return readRun([](char c) { return (c >= '0' && c <= '9') || c == '.' || c == '-' || c == '+' || (c | 0x20) == 'e'; },
+                 spill);
+}
+
+void SimpleJSONProtocolReader::readNull() {
+  readSeparator();
+  std::string spill;
+  std::string_view word = readWord(spill);
+  if (word != "null") raiseInvalidJson(word);
+}
+
+void SimpleJSONProtocolReader::readBool(bool& value) {
+  std::string spill;
+  std::string_view text;
+  if (readSeparator()) {
+    readQuoted(spill);
+    text = spill;
+  } else {
+    text = readWord(spill);
+  }
+  value = text == "true";
+  if (!value && text != "false") raiseInvalidBool(text);
+}
+
+template <typename T>
+void SimpleJSONProtocolReader::readInteger(T& value, const char* typeName) {
+  std::string spill;
+  std::string_view text;
+  if (readSeparator()) {
+    readQuoted(spill);
+    text = spill;
+  } else {
+    text = readNumberText(spill);
+  }
+  tavrin::TextRange rest = text;
+  auto parsed = tavrin::detail::consumeInteger<T>(&rest);
+  if (!parsed || !tavrin::detail::skipSpace(rest).empty()) raiseInvalidNumber(text, typeName);
+  value = *parsed;
+}
+template void SimpleJSONProtocolReader::readInteger(int8_t&, const char*);
+template void SimpleJSONProtocolReader::readInteger(int16_t&, const char*);
+template void SimpleJSONProtocolReader::readInteger(int32_t&, const char*);
+template void SimpleJSONProtocolReader::readInteger(int64_t&, const char*);
+
+template <typename T>
+void SimpleJSONProtocolReader::readFloating(T& value, const char* typeName) {
+  std::string spill;
+  std::string_view text;
+  bool isKey = readSeparator();
+  if (isKey || peek() == '"') {
+    readQuoted(spill);
+    text = spill;
+    if (!isKey) {
+      using Limits = std::numeric_limits<T>;
+      bool negative = text.starts_with('-');
+      std::string_view word = text.substr(negative);
+      if (word != "Infinity" && word != "NaN") raiseInvalidFloat(text);
+      value = std::copysign(word == "NaN" ? Limits::quiet_NaN() : Limits::infinity(), negative ? T{-1} : T{1});
+      return;
+    }
+  } else {
+    text = readNumberText(spill);
+  }
+  tavrin::TextRange rest = text;
+  auto parsed = tavrin::detail::consumeFloating<T>(&rest);
+  if (!parsed || !tavrin::detail::skipSpace(rest).empty()) {
+    isKey ? raiseInvalidNumber(text, typeName) : raiseInvalidFloat(text);
+  }
+  value = *parsed;
+}
+template void SimpleJSONProtocolReader::readFloating(float&, const char*);
+template void SimpleJSONProtocolReader::readFloating(double&, const char*);
+
+void SimpleJSONProtocolReader::readString(std::string& text) {
+  readSeparator();
+  readQuoted(text);
+}
+
+void SimpleJSONProtocolReader::readQuoted(std::string& text) {
+  expect('"');
+  text.clear();
+  while (true) {
+    const char* start = reinterpret_cast<const char*>(in_.data());
+    size_t plain = plainLength<false>(start, in_.length());
+    text.append(start, plain);
+    in_.skip(plain);
+    char next = in_.read<char>();
+    if (next == '"') return;
+    if (next == '\\') {
+      readEscape(text);
+    } else {
+      text += next;  // the first byte of the next buffer
+    }
+  }
+}
+
+void SimpleJSONProtocolReader::readEscape(std::string& text) {
+  constexpr std::string_view kEscapes = "\"\\/bfnrt";
+  constexpr std::string_view kEscaped = "\"\\/\b\f\n\r\t";
+  char c = in_.read<char>();
+  if (c == 'u') return readUnicodeEscape(text);
+  size_t escape = kEscapes.find(c);
+  if (escape == std::string_view::npos) raiseExpectedControlChar(c);
+  text += kEscaped[escape];
+}
+
+uint32_t SimpleJSONProtocolReader::readHexDigits(int count) {
+  uint32_t value = 0;
+  for (; count != 0; --count) {
+    char digit = in_.read<char>();
+    char lower = static_cast<char>(digit | 0x20);
+    if (digit >= '0' && digit <= '9') {
+      value = value << 4 | static_cast<uint32_t>(digit - '0');
+    } else if (lower >= 'a' && lower <= 'f') {
+      value = value << 4 | static_cast<uint32_t>(lower - 'a' + 10);
+    } else {
+      raiseExpectedHexDigit(digit);
+    }
+  }
+  return value;
+}
+
+void SimpleJSONProtocolReader::readUnicodeEscape(std::string& text) {
+  if (!unicodeEscapes_) {
+    for (int i = 0; i < 2; ++i) {
+      char zero = in_.read<char>();
+      if (zero != '0') raiseUnexpectedChar(zero, '0');
+    }
+    text += static_cast<char>(readHexDigits(2));
+    return;
+  }
+  // Characters beyond 0xffff come as two escapes.
+  uint32_t code = readHexDigits(4);
+  if (code >= 0xd800 && code < 0xe000) {
+    uint32_t low = 0;
+    if (code < 0xdc00 && in_.read<char>() == '\\' && in_.read<char>() == 'u') low = readHexDigits(4);
+    if (low < 0xdc00 || low >= 0xe000) raiseInvalidJsonString(text, std::runtime_error("unpaired surrogate"));
+    code = 0x10000 + ((code - 0xd800) << 10) + (low - 0xdc00);
+  }
+  appendUtf8(text, code);
+}
+
+void SimpleJSONProtocolReader::readBinary(std::string& bytes) {
+  readString(bytes);
+  std::string_view text(bytes.data(), bytes.find_last_not_of('=') + 1);
+  auto size = util::base64DecodeTo(text, bytes.data());
+  if (!size) raiseInvalidBase64();
+  bytes.resize(*size);
+}
+
+void SimpleJSONProtocolReader::readBinary(tavrin::IOBuf& chain) {
+  std::string bytes;
+  readBinary(bytes);
+  chain = tavrin::IOBuf(tavrin::IOBuf::CopyBuffer(), bytes.data(), bytes.size());
+}
+
+void SimpleJSONProtocolReader::readBinary(std::unique_ptr<tavrin::IOBuf>& chain) {
+  if (!chain) chain = std::make_unique<tavrin::IOBuf>();
+  readBinary(*chain);
+}
+
+void SimpleJSONProtocolReader::readStringMap(StringMap& map) {
+  begin('{', '}');
+  for (std::string key; !atContainerEnd();) {
+    readString(key);
+    readString(map[key]);
+  }
+  end();
 }
 
 void SimpleJSONProtocolReader::skip(TType, int depth) {
-  requireSkipDepth(depth);
+  const size_t outside = outerContexts_.size();
   std::string text;
-  switch (char first = peek()) {
-    case '"':
-      return readString(text);
-    case '{':
-      beginObject();
-      while (readKey(text)) skip(TType::STOP, depth + 1);
-      return endObject();
-    case '[':
-      enterLevel();
-      expect('[');
-      for (bool first = true; peek() != ']'; first = false) {
-        if (!first) expect(',');
-        skip(TType::STOP, depth + 1);
-      }
-      expect(']');
-      return leaveLevel();
-    case 't':
-    case 'f':
-      text = readRun("abcdefghijklmnopqrstuvwxyz");
-      if (text != "true" && text != "false") raiseInvalidBool(text);
-      return;
-    case 'n':
-      text = readRun("abcdefghijklmnopqrstuvwxyz");
-      if (text != "null") raiseInvalidJson(text);
-      return;
-    default:
-      text = readRun("0123456789+-.eE");
-      if (text.empty() || std::string_view(".eE").find(first) != std::string_view::npos) raiseInvalidFieldStart(first);
-      try {
-        tavrin::convertStringToDouble(text);
-      } catch (const tavrin::ConversionError&) {
-        raiseInvalidFloat(text);
-      }
-  }
+  bool yes;
+  double number;
+  do {
+    requireSkipDepth(depth + static_cast<int>(outerContexts_.size() - outside));
+    readSeparator();
+    separatorRead_ = true;
+    char first = peek();
+    switch (first) {
+      case '"':
+        readString(text);
+        break;
+      case '[':
+        begin('[', ']');
+        break;
+      case '{':
+        begin('{', '}');
+        break;
+      case 't':
+      case 'f':
+        readBool(yes);
+        break;
+      case 'n':
+        readNull();
+        break;
+      default:
+        if (first != '+' && first != '-' && (first < '0' || first > '9')) raiseInvalidFieldStart(first);
+        readDouble(number);
+    }
+    while (outerContexts_.size() > outside && atContainerEnd()) end();
+  } while (outerContexts_.size() > outside);
 }
 
 namespace {
@@ -264,7 +542,11 @@ void SimpleJSONProtocolReader::raiseInvalidFieldStart(char character) {
   raiseInvalid({&character, 1}, " is not a valid start to a JSON field");
 }
 void SimpleJSONProtocolReader::raiseUnexpectedChar(char read, char expected) {
-  raiseInvalid(fmt::format("expected '{0}' (hex {0:#02x}), read '{1}' (hex {1:#02x})", expected, read));
+  raiseInvalid(fmt::format("expected '{}' (hex {:#02x}), read '{}' (hex {:#02x})", expected,
+                           static_cast<uint8_t>(expected), read, static_cast<uint8_t>(read)));
+}
+void SimpleJSONProtocolReader::raiseInvalidBase64() {
+  raiseInvalid("A character that isn't part of base64 stands in a binary value");
 }
 void SimpleJSONProtocolReader::raiseExpectedControlChar(char character) {
   raiseInvalid(fmt::format("Expected control char, got '{}'.", escaped({&character, 1})));

@@ -34,30 +34,38 @@ bool base64DecodeGroup(uint8_t* group, size_t count) {
   return true;
 }
 
+size_t base64EncodeTo(tavrin::ByteRange bytes, char* out) {
+  const char* start = out;
+  for (; bytes.size() >= 3; bytes = bytes.subspan(3), out += 4) base64EncodeGroup(bytes.data(), 3, out);
+  if (!bytes.empty()) {
+    base64EncodeGroup(bytes.data(), bytes.size(), out);
+    out += bytes.size() + 1;
+  }
+  return static_cast<size_t>(out - start);
+}
+
+std::optional<size_t> base64DecodeTo(std::string_view text, char* out) {
+  const char* start = out;
+  while (text.size() > 1) {
+    uint8_t group[4];
+    size_t count = text.copy(reinterpret_cast<char*>(group), 4);
+    if (!base64DecodeGroup(group, count)) return {};
+    out = std::copy_n(group, count - 1, out);
+    text.remove_prefix(count);
+  }
+  return static_cast<size_t>(out - start);
+}
+
 std::string base64Encode(tavrin::ByteRange bytes) {
   std::string text((bytes.size() + 2) / 3 * 4, '=');
-  for (char* out = text.data(); !bytes.empty(); out += 4) {
-    size_t count = std::min<size_t>(bytes.size(), 3);
-    base64EncodeGroup(bytes.data(), count, out);
-    bytes = bytes.subspan(count);
-  }
+  base64EncodeTo(bytes, text.data());
   return text;
 }
 
 std::unique_ptr<tavrin::IOBuf> base64Decode(std::string_view text) {
   text = text.substr(0, text.find_last_not_of('=') + 1);
   auto result = tavrin::IOBuf::create(text.size() * 3 / 4);
-  while (text.size() > 1) {
-    uint8_t group[4];
-    size_t count = text.copy(reinterpret_cast<char*>(group), 4);
-    if (!base64DecodeGroup(group, count)) {
-      result->clearData();
-      break;
-    }
-    std::copy_n(group, count - 1, result->writableTail());
-    result->extendData(count - 1);
-    text.remove_prefix(count);
-  }
+  if (auto size = base64DecodeTo(text, reinterpret_cast<char*>(result->writableTail()))) result->extendData(*size);
   return result;
 }
 
