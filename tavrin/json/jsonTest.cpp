@@ -9,6 +9,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include "tavrin/Conv.h"
 #include "tavrin/Unicode.h"
@@ -313,7 +314,7 @@ TEST(Json, DamagedTextsFailProperly) {
 
 // Node.js reads what we write, and writes what we read.
 TEST(Json, AgreesWithNode) {
-  const std::string file = testing::TempDir() + "json_test_values";
+  const std::string file = testing::TempDir() + "json_values_" + std::to_string(::getpid());
   std::vector<dynamic> values;
   RandomValues random(2);
   {
