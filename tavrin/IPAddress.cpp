@@ -1,9 +1,12 @@
 #include "tavrin/IPAddress.h"
 
 #include <algorithm>
+#include <limits>
+#include <optional>
 
 #include <fmt/format.h>
 
+#include "tavrin/Conv.h"
 #include "tavrin/String.h"
 #include "tavrin/hash/Mix.h"
 
@@ -104,6 +107,80 @@ bool IPAddress::inPrivateRange() const {
   return isV4() ? ipv4Value().inPrivateRange() : ipv6Value().inPrivateRange();
 }
 
+namespace {
+
+struct NetworkPieces {
+  TextRange address;
+  std::optional<TextRange> length;
+};
+
+NetworkPieces networkPieces(TextRange text) {
+  const size_t slash = text.view().find('/');
+  if (slash == std::string_view::npos) return {text, {}};
+  return {text.subpiece(0, slash), text.subpiece(slash + 1)};
+}
+
+// The length chosen where the text has none.
+uint8_t defaultLength(const IPAddress& address, int32_t defaultCidr) {
+  return static_cast<uint8_t>(defaultCidr < 0 ? address.bitCount() : defaultCidr);
+}
+
+}  // namespace
+
+Expected<IPNetwork, NetworkParseError> IPAddress::tryParseNetwork(TextRange ipSlashCidr, int32_t defaultCidr,
+                                                                  bool masked) {
+  if (defaultCidr > std::numeric_limits<uint8_t>::max()) return makeUnexpected(NetworkParseError::badDefaultPrefix);
+  const auto [addressText, lengthText] = networkPieces(ipSlashCidr);
+  if (lengthText && lengthText->view().find('/') != std::string_view::npos) {
+    return makeUnexpected(NetworkParseError::badFormat);
+  }
+  const auto address = tryParse(addressText);
+  if (!address) return makeUnexpected(NetworkParseError::badAddress);
+
+  uint8_t length = defaultLength(*address, defaultCidr);
+  if (lengthText) {
+    TextRange rest = *lengthText;
+    const auto parsed = detail::consumeInteger<uint8_t>(&rest);
+    if (!parsed || !detail::skipSpace(rest).empty()) return makeUnexpected(NetworkParseError::badPrefix);
+    length = *parsed;
+  }
+  if (length > address->bitCount()) return makeUnexpected(NetworkParseError::prefixTooLong);
+  if (!masked) return IPNetwork(*address, length);
+  if (address->isV4()) return IPNetwork(address->ipv4Value().masked(length), length);
+  return IPNetwork(address->ipv6Value().masked(length), length);
+}
+
+IPNetwork IPAddress::parseNetwork(TextRange ipSlashCidr, int32_t defaultCidr, bool masked) {
+  const auto network = tryParseNetwork(ipSlashCidr, defaultCidr, masked);
+  if (network) return *network;
+  if (network.error() == NetworkParseError::badDefaultPrefix) {
+    throwException<std::range_error>("defaultCidr must be <= UINT8_MAX");
+  }
+  const auto [addressText, lengthText] = networkPieces(ipSlashCidr);
+  std::string message;
+  switch (network.error()) {
+    case NetworkParseError::badFormat:
+      message = fmt::format("Invalid ipSlashCidr specified. Expected IP/CIDR format, got '{}'", ipSlashCidr);
+      break;
+    case NetworkParseError::badAddress:
+      message = fmt::format("Invalid IP address {}", addressText);
+      break;
+    case NetworkParseError::badPrefix:
+      message = fmt::format("Mask value '{}' not a valid mask", *lengthText);
+      break;
+    default: {
+      const IPAddress address(addressText);
+      const std::string length = lengthText ? lengthText->str() : std::to_string(defaultLength(address, defaultCidr));
+      message = fmt::format("CIDR value '{}' is > network bit count '{}'", length, address.bitCount());
+    }
+  }
+  throwException<IPAddressFormatException>(message);
+}
+
+std::string IPAddress::networkText(const IPNetwork& network) {
+  return fmt::format("{}/{}", network.first.toText(), network.second);
+}
+
 template <typename V4Mask, typename V6Mask>
 bool IPAddress::isInSubnetWith(const IPAddress& subnet, V4Mask v4Mask, V6Mask v6Mask) const {
   constexpr auto kSixToFour = IPv6Address::Kind::sixToFour;
@@ -127,6 +204,11 @@ bool IPAddress::isInSubnet(const IPAddress& subnet, uint8_t prefixLength) const 
   return isInSubnetWith(
       subnet, [&] { return IPv4Address::maskOfLength(prefixLength); },
       [&] { return IPv6Address::maskOfLength(prefixLength); });
+}
+
+bool IPAddress::isInSubnet(TextRange network) const {
+  const auto [subnet, length] = parseNetwork(network);
+  return isInSubnet(subnet, length);
 }
 
 bool IPAddress::isInSubnetByMask(const IPAddress& subnet, ByteRange mask) const {

@@ -17,6 +17,15 @@ class IPAddress;
 // An address and the length of its prefix.
 using IPNetwork = std::pair<IPAddress, uint8_t>;
 
+// Why a network could not be read.
+enum class NetworkParseError {
+  badDefaultPrefix,
+  badFormat,
+  badAddress,
+  badPrefix,
+  prefixTooLong,
+};
+
 // An IPv4 address, an IPv6 address, or none yet (AF_UNSPEC). An IPv4 address equals its mapped form ::ffff:a.b.c.d.
 // What can't be read throws IPAddressFormatException; what asks for another family than is held, the
 // InvalidAddressFamilyException derived from it.
@@ -65,8 +74,16 @@ class IPAddress {
   bool inLoopbackRange() const;
   bool inPrivateRange() const;
 
+  // "10.0.0.0/8". Without a length, the default one applies; -1 stands for all bits. Unless told otherwise, the address
+  // loses the bits behind the prefix. parseNetwork() throws std::range_error for a default beyond 255.
+  static Expected<IPNetwork, NetworkParseError> tryParseNetwork(TextRange ipSlashCidr, int32_t defaultCidr = -1,
+                                                                bool masked = true);
+  static IPNetwork parseNetwork(TextRange ipSlashCidr, int32_t defaultCidr = -1, bool masked = true);
+  static std::string networkText(const IPNetwork& network);
+
   // An IPv4 address and a 6to4 address are compared by the IPv4 address that the latter holds.
   bool isInSubnet(const IPAddress& subnet, uint8_t prefixLength) const;
+  bool isInSubnet(TextRange network) const;
   bool isInSubnetByMask(const IPAddress& subnet, ByteRange mask) const;
   // std::invalid_argument for networks of different families or none.
   static IPNetwork commonPrefix(const IPNetwork& one, const IPNetwork& two);

@@ -204,5 +204,47 @@ TEST(IPAddress, SubnetsAndPrefixes) {
   EXPECT_TRUE(v6("fe80::1").matchesLeadingBytes({0xfe, 0x80}, 10));
 }
 
+TEST(IPAddress, Networks) {
+  struct {
+    const char* text;
+    const char* result;  // the network or the error
+    int32_t defaultLength = -1;
+    bool masked = true;
+  } cases[] = {
+      {"10.1.2.3/8", "10.0.0.0/8"},
+      {"10.1.2.3/8", "10.1.2.3/8", -1, false},
+      {"10.1.2.3", "10.1.2.3/32"},
+      {"10.1.2.3", "10.1.2.0/24", 24},
+      {"1.2.3.4/ 24 ", "1.2.3.0/24"},
+      {"fe80::1%1", "fe80::1/128"},
+      {"fe80::1%777777/64", "fe80::1%777777/64", -1, false},
+      {"1.2.3.4/+24", "Mask value '+24' not a valid mask"},
+      {"1.2.3.4/24x", "Mask value '24x' not a valid mask"},
+      {"1.2.3.4/", "Mask value '' not a valid mask"},
+      {"1.2.3.4/256", "Mask value '256' not a valid mask"},
+      {"1.2.3.4/33", "CIDR value '33' is > network bit count '32'"},
+      {"::1/129", "CIDR value '129' is > network bit count '128'"},
+      {"1.2.3.4", "CIDR value '40' is > network bit count '32'", 40},
+      {"1.2.3.4/8/9", "Invalid ipSlashCidr specified. Expected IP/CIDR format, got '1.2.3.4/8/9'"},
+      {"/24", "Invalid IP address "},
+      {"1.2.3.4", "defaultCidr must be <= UINT8_MAX", 256},
+  };
+  for (auto& c : cases) {
+    std::string result;
+    try {
+      result = IPAddress::networkText(IPAddress::parseNetwork(c.text, c.defaultLength, c.masked));
+    } catch (const std::runtime_error& error) {
+      result = error.what();
+    }
+    EXPECT_EQ(result, c.result) << c.text;
+  }
+
+  EXPECT_TRUE(ip("10.9.9.9").isInSubnet("10.1.2.3/8"));
+  EXPECT_TRUE(v4("10.9.9.9").isInSubnet("10.1.2.3/8"));
+  EXPECT_FALSE(v6("fe80::1").isInSubnet("fe81::/16"));
+  EXPECT_THAT([] { v4("1.2.3.4").isInSubnet("fe80::/10"); }, throwsText("addr:'fe80::'"));
+  EXPECT_THAT([] { v6("::1").isInSubnet("1.2.3.4"); }, throwsText("is not a V6 address"));
+}
+
 }  // namespace
 }  // namespace tavrin

@@ -7,6 +7,7 @@
 #include <arpa/inet.h>
 
 #include "tavrin/Conv.h"
+#include "tavrin/IPAddress.h"
 #include "tavrin/IPv6Address.h"
 #include "tavrin/String.h"
 #include "tavrin/address/AddressBytes.h"
@@ -176,6 +177,14 @@ IPv4Address IPv4Address::masked(size_t numBits) const {
     throwException<IPAddressFormatException>(fmt::format("numBits({}) > bitsCount({})", numBits, kBitCount));
   }
   return IPv4Address(detail::maskedBytes(bytes_, detail::prefixMask<4>(numBits)));
+}
+
+bool IPv4Address::isInSubnet(TextRange network) const {
+  const auto [subnet, length] = IPAddress::parseNetwork(network);
+  if (!subnet.isV4()) {
+    throwException<IPAddressFormatException>(fmt::format("Address '{}' is not a V4 address", subnet.toDebugText()));
+  }
+  return isInSubnetByMask(subnet.ipv4Value(), maskOfLength(length));
 }
 
 bool IPv4Address::isInSubnetByMask(const IPv4Address& subnet, const Bytes& mask) const {

@@ -73,6 +73,8 @@ class IPv4Address {
 
   static Bytes maskOfLength(size_t length);
   IPv4Address masked(size_t numBits) const;
+  // The network must be one of IPv4: "10.0.0.0/8".
+  bool isInSubnet(TextRange network) const;
   bool isInSubnetByMask(const IPv4Address& subnet, const Bytes& mask) const;
   // std::invalid_argument for a prefix longer than the address.
   static IPv4Network commonPrefix(const IPv4Network& one, const IPv4Network& two);

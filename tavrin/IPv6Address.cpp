@@ -11,6 +11,7 @@
 #include <net/if.h>
 #include <netdb.h>
 
+#include "tavrin/IPAddress.h"
 #include "tavrin/ScopeGuard.h"
 #include "tavrin/String.h"
 #include "tavrin/address/AddressBytes.h"
@@ -227,6 +228,14 @@ IPv6Address IPv6Address::masked(size_t numBits) const {
     throwException<IPAddressFormatException>(fmt::format("numBits({}) > bitCount({})", numBits, kBitCount));
   }
   return IPv6Address(detail::maskedBytes(bytes_, detail::prefixMask<16>(numBits)));
+}
+
+bool IPv6Address::isInSubnet(TextRange network) const {
+  const auto [subnet, length] = IPAddress::parseNetwork(network);
+  if (!subnet.isV6()) {
+    throwException<IPAddressFormatException>(fmt::format("Address '{}' is not a V6 address", subnet.toDebugText()));
+  }
+  return isInSubnetByMask(subnet.ipv6Value(), maskOfLength(length));
 }
 
 bool IPv6Address::isInSubnetByMask(const IPv6Address& subnet, const Bytes& mask) const {

@@ -88,6 +88,8 @@ class IPv6Address {
   static Bytes maskOfLength(size_t length);
   // Without the scope.
   IPv6Address masked(size_t numBits) const;
+  // The network must be one of IPv6: "fe80::/64".
+  bool isInSubnet(TextRange network) const;
   bool isInSubnetByMask(const IPv6Address& subnet, const Bytes& mask) const;
   bool matchesLeadingBytes(const std::array<uint8_t, 2>& leading, size_t numBits) const;
   // std::invalid_argument for a prefix longer than the address.

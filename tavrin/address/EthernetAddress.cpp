@@ -4,6 +4,8 @@
 
 #include <fmt/format.h>
 
+#include "tavrin/IPv6Address.h"
+
 namespace tavrin {
 namespace {
 
@@ -16,6 +18,13 @@ int hexValue(char c) {
 bool isSeparator(char c) { return c == ':' || c == '-'; }
 
 }  // namespace
+
+EthernetAddress EthernetAddress::forIpv6Multicast(const IPv6Address& address) {
+  const IPv6Address::Bytes& bytes = address.bytes();
+  EthernetAddress mac;
+  mac.bytes_ = {0x33, 0x33, bytes[12], bytes[13], bytes[14], bytes[15]};
+  return mac;
+}
 
 const char* EthernetAddress::parseOrExplain(TextRange text) {
   constexpr const char* kTooShort = "not enough digits";

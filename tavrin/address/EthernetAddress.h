@@ -10,12 +10,17 @@
 
 namespace tavrin {
 
+class IPv6Address;
+
 enum class EthernetAddressFormatError { invalid };
 
 // A MAC address. Whatever fails to set it leaves it as it was.
 class EthernetAddress {
  public:
   EthernetAddress() = default;
+  explicit EthernetAddress(TextRange text) { parse(text); }
+  // Where an IPv6 multicast address is sent to.
+  static EthernetAddress forIpv6Multicast(const IPv6Address& address);
 
   // Hexadecimal octets, with ':' or '-' between them or with nothing; "1:2:3:4:5:6" does too.
   // Throws std::invalid_argument.

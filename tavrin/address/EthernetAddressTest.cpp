@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "tavrin/IPv6Address.h"
+
 namespace tavrin {
 namespace {
 
@@ -39,6 +41,7 @@ TEST(EthernetAddress, ReadsWhatPeopleWrite) {
   EthernetAddress address;
   EXPECT_THAT([&] { address.setFromBytes(TextRange("12345").bytes()); },
               ThrowsMessage<std::invalid_argument>("MAC address must be 6 bytes long, got 5"));
+  EXPECT_EQ(EthernetAddress::forIpv6Multicast(IPv6Address("ff02::1:ff00:1234")), EthernetAddress("33:33:ff:00:12:34"));
 }
 
 }  // namespace
