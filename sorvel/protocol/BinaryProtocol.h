@@ -52,17 +52,26 @@ class BinaryProtocolWriter : public protocol::WriterBase {
 
   uint32_t writeStructBegin(std::string_view) { return enterLevel(), 0; }
   uint32_t writeStructEnd() { return leaveLevel(); }
-  uint32_t writeFieldBegin(std::string_view, TType type, int16_t id) { return writeType(type) + writeI16(id); }
+  uint32_t writeFieldBegin(std::string_view, TType type, int16_t id) {
+    writeType(type);
+    writeI16(id);
+    return 3;
+  }
   uint32_t writeFieldStop() { return writeType(TType::STOP); }
 
   uint32_t writeListBegin(TType elementType, uint32_t size) {
     enterLevel();
-    return writeType(elementType) + writeI32(static_cast<int32_t>(size));
+    writeType(elementType);
+    writeI32(static_cast<int32_t>(size));
+    return 5;
   }
   uint32_t writeSetBegin(TType elementType, uint32_t size) { return writeListBegin(elementType, size); }
   uint32_t writeMapBegin(TType keyType, TType valueType, uint32_t size) {
     enterLevel();
-    return writeType(keyType) + writeType(valueType) + writeI32(static_cast<int32_t>(size));
+    writeType(keyType);
+    writeType(valueType);
+    writeI32(static_cast<int32_t>(size));
+    return 6;
   }
 
   uint32_t writeBool(const bool& value) { return out_.write(checkedBool(value)), 1; }

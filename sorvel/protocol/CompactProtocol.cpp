@@ -32,7 +32,8 @@ uint32_t CompactProtocolWriter::writeListBegin(TType elementType, uint32_t size)
   enterLevel();
   uint8_t code = protocol::compactCode(elementType);
   if (size <= 14) return writeRaw(static_cast<uint8_t>(size << 4 | code));
-  return writeRaw(0xf0 | code) + writeVarint(size);
+  writeRaw(0xf0 | code);
+  return 1 + writeVarint(size);
 }
 
 uint32_t CompactProtocolWriter::writeMapBegin(TType keyType, TType valueType, uint32_t size) {

@@ -130,7 +130,8 @@ class CompactProtocolWriter : public protocol::WriterBase {
     lastFieldId_ = id;
     if (distance >= 1 && distance <= 15) [[likely]]
       return writeRaw(static_cast<uint8_t>(distance << 4 | code));
-    return writeRaw(code) + writeI16(id);
+    writeRaw(code);
+    return 1 + writeI16(id);
   }
   template <typename T>
   uint32_t writeVarint(T value) {

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <functional>
+#include <initializer_list>
 #include <memory>
+#include <numeric>
 #include <random>
 #include <string>
 #include <string_view>
@@ -49,6 +51,9 @@ inline std::unique_ptr<tavrin::IOBuf> chainOf(const std::vector<std::string_view
   }
   return chain;
 }
+
+// Of what writers answer. Between braces the calls happen in order.
+inline uint32_t sum(std::initializer_list<uint32_t> sizes) { return std::accumulate(sizes.begin(), sizes.end(), 0u); }
 
 // What write(writer) writes. It answers the size, as writers do.
 template <typename W>

@@ -49,46 +49,55 @@ TEST(Protocol, WrittenBytes) {
   check(
       [](auto& w) {
         uint32_t size = w.writeStructBegin("");
-        size += w.writeFieldBegin("", TType::I32, 20) + w.writeI32(5);
-        size += w.writeFieldBegin("", TType::BOOL, 21) + w.writeBool(true);
-        size += w.writeFieldBegin("", TType::BOOL, 22) + w.writeBool(false);
-        size += w.writeFieldBegin("", TType::STRUCT, 23) + w.writeStructBegin("");
-        size += w.writeFieldBegin("", TType::I16, 1) + w.writeI16(-2) + w.writeFieldStop();
+        size += sum({w.writeFieldBegin("", TType::I32, 20), w.writeI32(5)});
+        size += sum({w.writeFieldBegin("", TType::BOOL, 21), w.writeBool(true)});
+        size += sum({w.writeFieldBegin("", TType::BOOL, 22), w.writeBool(false)});
+        size += sum({w.writeFieldBegin("", TType::STRUCT, 23), w.writeStructBegin("")});
+        size += sum({w.writeFieldBegin("", TType::I16, 1), w.writeI16(-2), w.writeFieldStop()});
         w.writeStructEnd();
-        size += w.writeFieldBegin("", TType::BYTE, 23) + w.writeByte(-1);
-        size += w.writeFieldBegin("", TType::I64, -1) + w.writeI64(INT64_MIN);
+        size += sum({w.writeFieldBegin("", TType::BYTE, 23), w.writeByte(-1)});
+        size += sum({w.writeFieldBegin("", TType::I64, -1), w.writeI64(INT64_MIN)});
         size += w.writeFieldStop();
         return size + w.writeStructEnd();
       },
       "05 28 0A 11 12 1C 14 03 00 03 2E FF 06 01 FFFFFFFFFFFFFFFFFF01 00",
       "08 0014 00000005 02 0015 01 02 0016 00 0C 0017 06 0001 FFFE 00 03 0017 FF 0A FFFF 8000000000000000 00");
-  check([](auto& w) { return w.writeFloat(1.5f) + w.writeDouble(-2.0); }, "3FC00000 C000000000000000",
-        "3FC00000 C000000000000000");
   check(
       [](auto& w) {
-        return w.writeListBegin(TType::BOOL, 2) + w.writeBool(true) + w.writeBool(false) + w.writeListEnd();
+        return sum({w.writeFloat(1.5f), w.writeDouble(-2.0)});
+      },
+      "3FC00000 C000000000000000", "3FC00000 C000000000000000");
+  check(
+      [](auto& w) {
+        return sum({w.writeListBegin(TType::BOOL, 2), w.writeBool(true), w.writeBool(false), w.writeListEnd()});
       },
       "21 01 02", "02 00000002 01 00");
-  check([](auto& w) { return w.writeListBegin(TType::I32, 14) + w.writeSetBegin(TType::I32, 15); }, "E5 F5 0F",
-        "08 0000000E 08 0000000F");
   check(
       [](auto& w) {
-        return w.writeStringMap({}) + w.writeStringMap({{"a", "bc"}});
+        return sum({w.writeListBegin(TType::I32, 14), w.writeSetBegin(TType::I32, 15)});
+      },
+      "E5 F5 0F", "08 0000000E 08 0000000F");
+  check(
+      [](auto& w) {
+        return sum({w.writeStringMap({}), w.writeStringMap({{"a", "bc"}})});
       },
       "00 01 88 01 61 02 6263", "0B 0B 00000000 0B 0B 00000001 00000001 61 00000002 6263");
-  check([](auto& w) { return w.writeMessageBegin("heartbeat", MessageType::CALL, 7) + w.writeMessageEnd(); },
-        "82 22 07 09 686561727462656174", "80010001 00000009 686561727462656174 00000007");
+  check(
+      [](auto& w) {
+        return sum({w.writeMessageBegin("heartbeat", MessageType::CALL, 7), w.writeMessageEnd()});
+      },
+      "82 22 07 09 686561727462656174", "80010001 00000009 686561727462656174 00000007");
 }
 
 // Whatever goes in comes out, however the bytes are split.
 TEST(Protocol, EveryKindOfValue) {
   auto write = [](auto& w) {
     uint32_t size = w.writeMessageBegin("name", MessageType::REPLY, -1);
-    size += w.writeListBegin(TType::DOUBLE, 20) + w.writeListEnd();
-    size += w.writeBool(true) + w.writeByte(-128) + w.writeI16(INT16_MIN);
+    size += sum({w.writeListBegin(TType::DOUBLE, 20), w.writeListEnd()});
+    size += sum({w.writeBool(true), w.writeByte(-128), w.writeI16(INT16_MIN)});
     for (int32_t value : {0, 63, -64, 64, 8191, 8192, 1 << 20, INT32_MAX, INT32_MIN}) size += w.writeI32(value);
     for (int bits = 0; bits < 64; ++bits) size += w.writeI64(int64_t{1} << bits);
-    size += w.writeFloat(-0.1f) + w.writeDouble(1e300) + w.writeString("text") + w.writeStringMap({{"k", "v"}});
+    size += sum({w.writeFloat(-0.1f), w.writeDouble(1e300), w.writeString("text"), w.writeStringMap({{"k", "v"}})});
     return size + w.writeBinary(*chainOf({"ab", "", "c"}));
   };
   auto read = [](auto reader) {
@@ -411,13 +420,15 @@ TEST(ProtocolDeathTest, InvalidBool) {
 
 TEST(Protocol, DamagedInput) {
   auto write = [](auto& w) {
-    uint32_t size = w.writeStructBegin("") + w.writeFieldBegin("", TType::MAP, 1) + w.writeStringMap({{"k", "v"}});
-    size += w.writeFieldBegin("", TType::LIST, 2) + w.writeListBegin(TType::DOUBLE, 2) + w.writeDouble(1);
-    size += w.writeDouble(2) + w.writeListEnd() + w.writeFieldBegin("", TType::BOOL, 3) + w.writeBool(true);
-    size += w.writeFieldBegin("", TType::SET, 90) + w.writeSetBegin(TType::I32, 2) + w.writeI32(1) + w.writeI32(1000);
-    size += w.writeSetEnd() + w.writeFieldBegin("", TType::MAP, 91) + w.writeMapBegin(TType::BOOL, TType::STRUCT, 1);
-    size += w.writeBool(false) + w.writeFieldStop() + w.writeMapEnd() + w.writeFieldBegin("", TType::I64, 92);
-    return size + w.writeI64(-1) + w.writeFieldStop();
+    uint32_t size = sum({w.writeStructBegin(""), w.writeFieldBegin("", TType::MAP, 1), w.writeStringMap({{"k", "v"}})});
+    size += sum({w.writeFieldBegin("", TType::LIST, 2), w.writeListBegin(TType::DOUBLE, 2), w.writeDouble(1)});
+    size += sum({w.writeDouble(2), w.writeListEnd(), w.writeFieldBegin("", TType::BOOL, 3), w.writeBool(true)});
+    size +=
+        sum({w.writeFieldBegin("", TType::SET, 90), w.writeSetBegin(TType::I32, 2), w.writeI32(1), w.writeI32(1000)});
+    size +=
+        sum({w.writeSetEnd(), w.writeFieldBegin("", TType::MAP, 91), w.writeMapBegin(TType::BOOL, TType::STRUCT, 1)});
+    size += sum({w.writeBool(false), w.writeFieldStop(), w.writeMapEnd(), w.writeFieldBegin("", TType::I64, 92)});
+    return sum({size, w.writeI64(-1), w.writeFieldStop()});
   };
   auto compact = skipping<CompactProtocolReader>(TType::STRUCT);
   auto binary = skipping<BinaryProtocolReader>(TType::STRUCT);

@@ -3,6 +3,7 @@
 #include <emmintrin.h>
 
 #include <algorithm>
+#include <cctype>
 #include <charconv>
 #include <cmath>
 #include <limits>
@@ -15,6 +16,7 @@
 #include "tavrin/Conv.h"
 #include "tavrin/Exceptions.h"
 #include "tavrin/String.h"
+#include "tavrin/json/json.h"
 
 namespace sorvel {
 
@@ -63,24 +65,6 @@ constexpr char shortEscape(char c) {
     default:
       return 0;
   }
-}
-
-void appendUtf8(std::string& text, uint32_t code) {
-  auto append = [&](uint32_t byte) { text += static_cast<char>(byte); };
-  auto appendTail = [&](unsigned shift) { append(0x80 | (code >> shift & 0x3f)); };
-  if (code < 0x80) return append(code);
-  if (code < 0x800) {
-    append(0xc0 | code >> 6);
-  } else {
-    if (code < 0x10000) {
-      append(0xe0 | code >> 12);
-    } else {
-      append(0xf0 | code >> 18);
-      appendTail(12);
-    }
-    appendTail(6);
-  }
-  appendTail(0);
 }
 
 }  // namespace
@@ -379,68 +363,63 @@ void SimpleJSONProtocolReader::readString(std::string& text) {
   readQuoted(text);
 }
 
-void SimpleJSONProtocolReader::readQuoted(std::string& text) {
-  expect('"');
-  text.clear();
+char SimpleJSONProtocolReader::readPlain(std::string& text) {
   while (true) {
     const char* start = reinterpret_cast<const char*>(in_.data());
     size_t plain = plainLength<false>(start, in_.length());
     text.append(start, plain);
     in_.skip(plain);
     char next = in_.read<char>();
-    if (next == '"') return;
-    if (next == '\\') {
-      readEscape(text);
-    } else {
-      text += next;  // the first byte of the next buffer
-    }
+    if (next == '"' || next == '\\') return next;
+    text += next;  // the first byte of the next buffer
   }
 }
 
-void SimpleJSONProtocolReader::readEscape(std::string& text) {
+void SimpleJSONProtocolReader::readQuoted(std::string& text) {
   constexpr std::string_view kEscapes = "\"\\/bfnrt";
   constexpr std::string_view kEscaped = "\"\\/\b\f\n\r\t";
-  char c = in_.read<char>();
-  if (c == 'u') return readUnicodeEscape(text);
-  size_t escape = kEscapes.find(c);
-  if (escape == std::string_view::npos) raiseExpectedControlChar(c);
-  text += kEscaped[escape];
-}
-
-uint32_t SimpleJSONProtocolReader::readHexDigits(int count) {
-  uint32_t value = 0;
-  for (; count != 0; --count) {
-    char digit = in_.read<char>();
-    char lower = static_cast<char>(digit | 0x20);
-    if (digit >= '0' && digit <= '9') {
-      value = value << 4 | static_cast<uint32_t>(digit - '0');
-    } else if (lower >= 'a' && lower <= 'f') {
-      value = value << 4 | static_cast<uint32_t>(lower - 'a' + 10);
+  expect('"');
+  text.clear();
+  while (readPlain(text) == '\\') {
+    char c = in_.read<char>();
+    if (c == 'u') {
+      if (unicodeEscapes_) return readRestAsJson(text);
+      text += readByteEscape();
     } else {
-      raiseExpectedHexDigit(digit);
+      size_t escape = kEscapes.find(c);
+      if (escape == std::string_view::npos) raiseExpectedControlChar(c);
+      text += kEscaped[escape];
     }
   }
-  return value;
 }
 
-void SimpleJSONProtocolReader::readUnicodeEscape(std::string& text) {
-  if (!unicodeEscapes_) {
-    for (int i = 0; i < 2; ++i) {
-      char zero = in_.read<char>();
-      if (zero != '0') raiseUnexpectedChar(zero, '0');
-    }
-    text += static_cast<char>(readHexDigits(2));
-    return;
+char SimpleJSONProtocolReader::readByteEscape() {
+  for (int i = 0; i < 2; ++i) {
+    char zero = in_.read<char>();
+    if (zero != '0') raiseUnexpectedChar(zero, '0');
   }
-  // Characters beyond 0xffff come as two escapes.
-  uint32_t code = readHexDigits(4);
-  if (code >= 0xd800 && code < 0xe000) {
-    uint32_t low = 0;
-    if (code < 0xdc00 && in_.read<char>() == '\\' && in_.read<char>() == 'u') low = readHexDigits(4);
-    if (low < 0xdc00 || low >= 0xe000) raiseInvalidJsonString(text, std::runtime_error("unpaired surrogate"));
-    code = 0x10000 + ((code - 0xd800) << 10) + (low - 0xdc00);
+  int value = 0;
+  for (int i = 0; i < 2; ++i) {
+    char digit = in_.read<char>();
+    if (!std::isxdigit(static_cast<uint8_t>(digit))) raiseExpectedHexDigit(digit);
+    value = value << 4 | (digit <= '9' ? digit - '0' : (digit | 0x20) - 'a' + 10);
   }
-  appendUtf8(text, code);
+  return static_cast<char>(value);
+}
+
+// Characters may take two escapes, which the JSON parser puts together.
+void SimpleJSONProtocolReader::readRestAsJson(std::string& text) {
+  std::string json = "\"\\u";
+  while (readPlain(json) == '\\') {
+    json += '\\';
+    json += in_.read<char>();
+  }
+  json += '"';
+  try {
+    text += tavrin::parseJsonText(json).asString();
+  } catch (const std::runtime_error& exception) {
+    raiseInvalidJsonString(json, exception);
+  }
 }
 
 void SimpleJSONProtocolReader::readBinary(std::string& bytes) {

@@ -178,9 +178,11 @@ class SimpleJSONProtocolReader : public protocol::ReaderBase {
   template <typename T>
   void readFloating(T& value, const char* typeName);
   void readQuoted(std::string& text);
-  void readEscape(std::string& text);
-  uint32_t readHexDigits(int count);
-  void readUnicodeEscape(std::string& text);
+  // Appends the bytes that stand for themselves; answers the quote or backslash behind them.
+  char readPlain(std::string& text);
+  // After a backslash and 'u'.
+  char readByteEscape();
+  void readRestAsJson(std::string& text);
 
   bool separatorRead_ = false;  // already, for the next value
   bool unicodeEscapes_ = true;

@@ -147,6 +147,9 @@ TEST(SimpleJSON, Values) {
       {text, R"("a\u00e9b\u20AC\ud83d\ude00")",
        "a\xc3\xa9"
        "b\xe2\x82\xac\xf0\x9f\x98\x80"},
+      {text, R"("a\ud83dx")",
+       R"(throws "\"\\ud83dx\"" is not a valid JSON string: json parse error on line 0 near `x"': expected another )"
+       "unicode escape for second half of surrogate pair"},
       {text, R"("\x")", "throws Expected control char, got 'x'."},
       {text, "x", "throws expected '\"' (hex 0x22), read 'x' (hex 0x78)"},
       {text, "\xe9", "throws expected '\"' (hex 0x22), read '\xe9' (hex 0xe9)"},
