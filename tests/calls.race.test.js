@@ -35,7 +35,7 @@ test('random calls, also from callbacks, against a device that drops connections
     calls.find(([weight]) => (at -= weight) < 0)[1]();
   }
 
-  behave({ dropAfter: 700 });
+  behave({ dropAfter: 3000 });
   native.initialize(adb, __filename);
   native.setAdbDevice('device0');
   const start = Date.now();

@@ -55,7 +55,11 @@ test('pictures and samples come from the chosen device, whatever happens to its 
     await until(pictureNumber);
     behave({});
     await samples(100, 0); // more than the first trace has when it ends
-    await until(() => pictureNumber() > 40);
+    await until(() => {
+      const number = pictureNumber();
+      assert(number !== null, 'the last picture stays');
+      return number > 40;
+    });
     assert.strictEqual(count('commands.log', 'faulty start'), 1);
   });
 

@@ -46,6 +46,29 @@ test('a worker that uses the add-on may be ended at any moment', async () => {
   }
 });
 
+test('as a worker ends, another environment may initialize', async () => {
+  const worker = new Worker(
+    `const native = require(process.env.NATIVE_ADDON);
+     native.initialize(${JSON.stringify(adb)}, ${JSON.stringify(adb)});
+     native.setAdbDevice('worker');
+     require('node:worker_threads').parentPort.on('message', () => {}).postMessage('ready');`,
+    { eval: true },
+  );
+  await once(worker, 'message');
+  const ended = worker.terminate();
+  for (let initialized = false; !initialized; ) {
+    try {
+      native.initialize(adb, __filename);
+      initialized = true;
+    } catch (error) {
+      assert.strictEqual(error.message, 'Native already initialized');
+    }
+  }
+  native.clearAdbDevice();
+  await ended;
+  native.clearAdbDevice();
+});
+
 test('another environment neither uses nor ends the context', async () => {
   const worker = new Worker(
     `const native = require(process.env.NATIVE_ADDON);
@@ -54,7 +77,6 @@ test('another environment neither uses nor ends the context', async () => {
        outcome(() => native.initialize('adb', 'service')), outcome(() => native.clearAdbDevice())]);`,
     { eval: true },
   );
-  native.initialize(adb, __filename);
   const [messages] = await once(worker, 'message');
   assert.deepStrictEqual(messages, ['Native already initialized', 'Native not initialized']);
   await worker.terminate();
@@ -134,6 +156,7 @@ test('the process ends soon in every phase, and adb with it', async () => {
     'adb hangs': { adb: { push: { delay: 60_000 } } },
     'adb keeps its output open': { adb: { start: { hold: true } } },
     'the device is silent': { silentHeartbeat: true },
+    'the streams end': { endStreamAfter: 1 },
     'pictures and samples come': {},
   };
   const script = `
@@ -146,19 +169,22 @@ test('the process ends soon in every phase, and adb with it', async () => {
       native.setVideoSnapshot(1);
       console.log(Date.now());
       if (process.argv[2] === 'exit') native.processMetrics(0, () => process.exit()) || process.exit();
-    }, 1500);`;
+    }, 3000);`;
   const leave = async (phase, way) => {
     const home = fs.mkdtempSync(path.join(process.env.DEVICE_FOLDER, 'phase-'));
     fs.writeFileSync(path.join(home, 'behaviour.json'), JSON.stringify(phases[phase]));
     const serial = path.basename(home);
     const child = spawn(process.execPath, ['-e', script, serial, way], {
       env: { ...process.env, DEVICE_FOLDER: home },
-      stdio: ['ignore', 'pipe', 'inherit'],
+      stdio: ['ignore', 'pipe', 'pipe'],
     });
     let leaving;
+    let errors = '';
     child.stdout.on('data', (time) => (leaving = Number(time)));
+    child.stderr.on('data', (text) => (errors += text));
     const [code, signal] = await once(child, 'close');
-    assert.deepStrictEqual([code, signal], [0, null], `${phase}, ${way}`);
+    // The add-on writes nothing to the application's output.
+    assert.deepStrictEqual([code, signal, errors], [0, null, ''], `${phase}, ${way}`);
     assert(Date.now() - leaving < 3000, `${phase}, ${way}: ${Date.now() - leaving} ms`);
     assert.deepStrictEqual(commandLines().filter((line) => line.includes(`-s ${serial}`)), [], phase);
   };

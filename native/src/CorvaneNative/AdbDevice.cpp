@@ -12,6 +12,7 @@
 #include <netinet/in.h>
 #include <sys/socket.h>
 
+#include "tavrin/String.h"
 #include "tavrin/io/async/EventHandler.h"
 
 using std::chrono::seconds;
@@ -74,15 +75,18 @@ std::vector<std::string> AdbDevice::forDevice(const std::vector<std::string>& ar
 }
 
 std::optional<int> AdbDevice::runAdbCommand(const std::vector<std::string>& arguments) {
+  const std::string name = "\"adb " + arguments[0] + "\"";
   std::optional<int> status;
+  problem_ = name + " took too long";
   try {
     if (!abort_.raised()) {
       AdbCommand command(adb_, forDevice(arguments));
       if (command.readOutput(arguments[0] == "push" ? kPushTime : kOutputTime, abort_)) {
         status = command.waitForExit(kExitTime, abort_);
       }
+      const std::string output = tavrin::trimTrailingSpace(command.output()).str();
+      if (status) problem_ = name + " failed" + (output.empty() ? "" : ": " + output);
     }
-    if (!status) problem_ = "\"adb " + arguments[0] + "\" took too long";
   } catch (const std::system_error& error) {
     problem_ = error.what();
   }
@@ -92,9 +96,12 @@ std::optional<int> AdbDevice::runAdbCommand(const std::vector<std::string>& argu
 uint16_t AdbDevice::startService(const std::string& binaryPath) {
   runAdbCommand({"shell", "killall", kServiceName});  // fails when none runs
   start_.reset();
-  if (!runAdbCommand({"push", binaryPath, kServicePath})) throw std::runtime_error(problem_);
-  uint16_t devicePort = runAdbCommand({"shell", "chmod", "+x", kServicePath}) ? launch() : 0;
+  auto pushed = runAdbCommand({"push", binaryPath, kServicePath});
+  if (!pushed) throw std::runtime_error(problem_);
   std::string problem = problem_;
+  uint16_t devicePort = runAdbCommand({"shell", "chmod", "+x", kServicePath}) ? launch() : 0;
+  // Of a push that failed, all that follows is but the consequence.
+  if (*pushed == 0) problem = problem_;
   runAdbCommand({"shell", "rm", kServicePath});
   if (!devicePort) throw std::runtime_error(problem);
 
@@ -119,8 +126,8 @@ uint16_t AdbDevice::launch() {
         start_->readOutput(kOutputTime, abort_, true) && (start_->hasLine() || start_->waitForExit(kExitTime, abort_));
     uint16_t port = done ? portIn(start_->output()) : 0;
     if (port) return port;
-    problem_ =
-        done ? "The service printed no port but \"" + start_->output() + "\"" : "The service took too long to start";
+    problem_ = done ? "The service printed no port but \"" + tavrin::trimTrailingSpace(start_->output()).str() + "\""
+                    : "The service took too long to start";
   } catch (const std::system_error& error) {
     problem_ = error.what();
   }

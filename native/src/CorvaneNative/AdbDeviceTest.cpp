@@ -17,7 +17,7 @@ namespace {
 using namespace std::chrono_literals;
 using std::chrono::steady_clock;
 
-// An adb that logs its commands, and does for one of them what a test says.
+// An adb that logs its commands, and does for one of them (or some, as in "push|start") what a test says.
 class FakeAdb {
  public:
   FakeAdb(std::string command, std::string behaviour) {
@@ -37,9 +37,10 @@ class FakeAdb {
                           << "esac\n"
                           << "echo $name >>$0.names\n"
                           << "echo $* >>$0.commands\n"
-                          << "if [ $name = " << command << " ]; then\n"
-                          << behaviour << "\n"
-                          << "elif [ $name = start ]; then echo 38423; fi\n";
+                          << "case $name in\n"
+                          << command << ") " << behaviour << ";;\n"
+                          << "start) echo 38423;;\n"
+                          << "esac\n";
     std::filesystem::permissions(path(), std::filesystem::perms::owner_all);
   }
   ~FakeAdb() { std::filesystem::remove_all(folder_); }
@@ -86,13 +87,14 @@ TEST(AdbDeviceTest, StartsTheServiceOrTellsWhyNot) {
       {"none", ":", "killall push chmod start rm forward ", "port *"},
       {"killall", "exit 1", "killall push chmod start rm forward ", "port *"},
       {"push", "exit 1", "killall push chmod start rm forward ", "port *"},
+      {"push|start", "echo no device; exit 1", "killall push chmod start rm ", "\"adb push\" failed: no device"},
       {"push", "exec >&-; sleep 9", "killall push ", "\"adb push\" took too long"},
       {"chmod", "exec >&-; sleep 9", "killall push chmod rm ", "\"adb shell\" took too long"},
       {"start", "printf '\\n 38423'", "killall push chmod start rm forward ", "port *"},
       {"start", "echo 38423; sleep 9", "killall push chmod start rm forward ", "port *"},
       {"start", "exec >&-; sleep 9", "killall push chmod start rm ", "The service took too long to start"},
-      {"start", "echo not found", "killall push chmod start rm ", "The service printed no port but \"not found\n\""},
-      {"start", "echo 70000", "killall push chmod start rm ", "The service printed no port but \"70000\n\""},
+      {"start", "echo not found", "killall push chmod start rm ", "The service printed no port but \"not found\""},
+      {"start", "echo 70000", "killall push chmod start rm ", "The service printed no port but \"70000\""},
       {"rm", "exec >&-; sleep 9", "killall push chmod start rm forward ", "port *"},
       {"forward", "exit 1", "killall push chmod start rm forward ", "adb can't forward tcp:*"},
       // adb's server may keep the pipe open.

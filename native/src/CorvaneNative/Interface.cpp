@@ -2,7 +2,6 @@
 #define NODE_API_SWALLOW_UNTHROWABLE_EXCEPTIONS
 #include <napi.h>
 
-#include <atomic>
 #include <cmath>
 #include <cstdint>
 #include <memory>
@@ -15,10 +14,6 @@
 // The add-on's fourteen JavaScript functions.
 namespace {
 
-// The environment whose initialize() made the context; null while there is none. Workers that load the add-on have
-// environments of their own: the context is not theirs to use or to end.
-std::atomic<napi_env> owner{nullptr};
-
 using Entry = void (*)(const Napi::CallbackInfo& info);
 
 void require(const Napi::CallbackInfo& info, bool correct, const char* message) {
@@ -26,9 +21,8 @@ void require(const Napi::CallbackInfo& info, bool correct, const char* message) 
 }
 
 NativeContext& context(const Napi::CallbackInfo& info) {
-  if (owner.load() != static_cast<napi_env>(info.Env()))
-    throw Napi::TypeError::New(info.Env(), "Native not initialized");
-  return *NativeContext::instance();
+  if (NativeContext* context = NativeContext::instance(napi_env(info.Env()))) return *context;
+  throw Napi::TypeError::New(info.Env(), "Native not initialized");
 }
 
 // No C++ exception may reach the host.
@@ -46,27 +40,16 @@ void guarded(const Napi::CallbackInfo& info) {
 }
 
 void initialize(const Napi::CallbackInfo& info) {
-  if (owner.load()) throw Napi::TypeError::New(info.Env(), "Native already initialized");
+  static constexpr const char* kAgain = "Native already initialized";
+  require(info, !NativeContext::exists(), kAgain);
   require(info, info.Length() == 2 && info[0].IsString() && info[1].IsString(),
           "Native initialization arguments are incorrect");
   // Two environments may get here at once.
-  napi_env expected = nullptr;
-  if (!owner.compare_exchange_strong(expected, info.Env())) {
-    throw Napi::TypeError::New(info.Env(), "Native already initialized");
-  }
-  try {
-    NativeContext::create(info[0].As<Napi::String>(), info[1].As<Napi::String>());
-  } catch (...) {
-    owner = nullptr;
-    throw;
-  }
+  require(info, NativeContext::create(napi_env(info.Env()), info[0].As<Napi::String>(), info[1].As<Napi::String>()),
+          kAgain);
 }
 
-void cleanupNative(void* environment) {
-  auto expected = static_cast<napi_env>(environment);
-  if (!owner.compare_exchange_strong(expected, nullptr)) return;
-  NativeContext::destroy();
-}
+void cleanupNative(void* environment) { NativeContext::destroy(environment); }
 
 NativeContext::LineCallback lineCallback(const Napi::CallbackInfo& info) {
   return [env = info.Env(), function = info[0].As<Napi::Function>()](const std::string& line) {

@@ -1,17 +1,8 @@
 #include "CorvaneNative/MetricsSession.h"
 
-#include <atomic>
-#include <deque>
-#include <mutex>
 #include <utility>
 
-#include "CorvaneRpc/CorvaneServiceClient.h"
 #include "tavrin/ScopeGuard.h"
-#include "tavrin/io/async/EventBase.h"
-#include "tavrin/logging/Log.h"
-
-using TraceStream = sorvel::Client<CorvaneRpc::CorvaneService>::TraceStream;
-using SubscriptionPtr = std::unique_ptr<TraceStream::Subscription>;
 
 namespace {
 
@@ -19,113 +10,54 @@ namespace {
 // taken: without single chunks, later ones would lack the names that these brought.
 constexpr size_t kMaxQueuedBytes = 32 << 20;
 
-void cancel(SubscriptionPtr subscription) {
-  if (!subscription) return;
-  subscription->cancel();
-  std::move(*subscription).detach();
-}
-
 }  // namespace
 
-// The stream's callbacks find it only while the session or another of them holds it.
-struct MetricsSession::State {
-  void subscribe(tavrin::EventBase& base, TraceStream stream, const std::shared_ptr<State>& self);
-  void receive(tavrin::Try<std::string>&& chunk);
-  void end(const char* reason);
-
-  std::mutex mutex;                  // guards what follows; `running` may be read without it
-  std::atomic<bool> running = true;  // until the session stops
-  bool receiving = true;             // until the stream ends
-  SubscriptionPtr subscription;
-  std::deque<std::string> chunks;
-  size_t queuedBytes = 0;
-};
-
-void MetricsSession::State::subscribe(tavrin::EventBase& base, TraceStream stream, const std::shared_ptr<State>& self) {
-  auto receive = [weak = std::weak_ptr(self)](tavrin::Try<std::string>&& chunk) {
-    if (auto state = weak.lock()) state->receive(std::move(chunk));
-  };
-  auto started = std::make_unique<TraceStream::Subscription>(
-      std::move(stream).subscribe(tavrin::Executor::KeepAlive(&base), std::move(receive)));
-  {
-    std::lock_guard lock(mutex);
-    if (running) subscription.swap(started);
-  }
-  cancel(std::move(started));
+MetricsSession::MetricsSession(tavrin::EventBase& base, sorvel::Client<CorvaneRpc::CorvaneService>& client,
+                               const std::string& traceConfig, TraceStream::EndReport reportEnd)
+    : reportEnd_(std::move(reportEnd)) {
+  stream_.emplace(
+      base, client.semifutureSubscribeToTrace(traceConfig), [this](std::string&& chunk) { receive(std::move(chunk)); },
+      reportEnd_);
 }
 
-void MetricsSession::State::receive(tavrin::Try<std::string>&& chunk) {
-  if (!chunk.hasValue()) {
-    return end(chunk.hasException() ? chunk.exception().describe().c_str() : "the device sends no more");
-  }
+void MetricsSession::receive(std::string&& chunk) {
   {
-    std::lock_guard lock(mutex);
-    if (!running || !receiving) return;
-    if (queuedBytes + chunk->size() <= kMaxQueuedBytes) {
-      queuedBytes += chunk->size();
-      return chunks.push_back(std::move(*chunk));
+    std::lock_guard lock(mutex_);
+    if (!running_) return;
+    if (queuedBytes_ + chunk.size() <= kMaxQueuedBytes) {
+      queuedBytes_ += chunk.size();
+      return chunks_.push_back(std::move(chunk));
     }
   }
-  end("nobody takes the samples");
-}
-
-void MetricsSession::State::end(const char* reason) {
-  SubscriptionPtr ended;
-  {
-    std::lock_guard lock(mutex);
-    receiving = false;
-    ended.swap(subscription);
-  }
-  cancel(std::move(ended));
-  TAVRIN_LOG_EVERY_SECONDS(WARNING, 10) << "The device's trace ended: " << reason;
-}
-
-MetricsSession::MetricsSession(tavrin::EventBase& base, sorvel::Client<CorvaneRpc::CorvaneService>& client,
-                               const std::string& traceConfig)
-    : state_(std::make_shared<State>()) {
-  client.semifutureSubscribeToTrace(traceConfig)
-      .defer([weak = std::weak_ptr(state_), &base](tavrin::Try<TraceStream>&& stream) {
-        // A stream that nobody subscribes to is cancelled.
-        auto state = weak.lock();
-        if (!state) return;
-        if (!stream.hasValue()) return state->end(stream.exception().describe().c_str());
-        state->subscribe(base, std::move(*stream), state);
-      })
-      .via(&base);
-}
-
-MetricsSession::~MetricsSession() { stop(); }
-
-void MetricsSession::stop() {
-  SubscriptionPtr ended;
-  {
-    std::lock_guard lock(state_->mutex);
-    state_->running = false;
-    state_->chunks.clear();
-    ended.swap(state_->subscription);
-  }
-  cancel(std::move(ended));
+  stream_.reset();
+  reportEnd_("nobody takes the samples");
 }
 
 bool MetricsSession::ended() const {
-  std::lock_guard lock(state_->mutex);
-  return !state_->running || (!state_->receiving && state_->chunks.empty());
+  std::lock_guard lock(mutex_);
+  return !running_ || ((!stream_ || stream_->ended()) && chunks_.empty());
+}
+
+void MetricsSession::stop() {
+  std::lock_guard lock(mutex_);
+  running_ = false;
+  chunks_.clear();
 }
 
 void MetricsSession::processMetrics(int32_t spacingMilliseconds, const SampleCallback& callback) {
   if (std::exchange(processing_, true)) return;
   auto done = tavrin::makeGuard([this] { processing_ = false; });
   SampleCallback report = [&](int64_t time, const std::string& track, const std::string& process, double value) {
-    if (state_->running) callback(time, track, process, value);
+    if (running_) callback(time, track, process, value);
   };
   for (;;) {
     std::string chunk;
     {
-      std::lock_guard lock(state_->mutex);
-      if (state_->chunks.empty()) return;
-      chunk = std::move(state_->chunks.front());
-      state_->chunks.pop_front();
-      state_->queuedBytes -= chunk.size();
+      std::lock_guard lock(mutex_);
+      if (chunks_.empty()) return;
+      chunk = std::move(chunks_.front());
+      chunks_.pop_front();
+      queuedBytes_ -= chunk.size();
     }
     decoder_.processTraceChunk(chunk, int64_t{1'000'000} * spacingMilliseconds, report);
   }

@@ -1,45 +1,51 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
-#include <memory>
+#include <deque>
+#include <functional>
+#include <mutex>
+#include <optional>
 #include <string>
 
+#include "CorvaneNative/DeviceStream.h"
 #include "CorvaneNative/TraceDecoder.h"
+#include "CorvaneRpc/CorvaneServiceClient.h"
 
-namespace tavrin {
-class EventBase;
-}
-namespace sorvel {
-template <typename Service>
-class Client;
-}
-namespace CorvaneRpc {
-class CorvaneService;
-}
-
-// Has the device record a trace, and hands out the samples of its counters.
+// Has the device record a trace, and hands out the samples of its counters. Event base's thread, but for the functions
+// marked otherwise.
 class MetricsSession {
  public:
-  // Event base's thread, as the client. Throws when the request can't be written.
+  using TraceStream = DeviceStream<std::string>;
+
+  // Throws when the request can't be written.
   MetricsSession(tavrin::EventBase& base, sorvel::Client<CorvaneRpc::CorvaneService>& client,
-                 const std::string& traceConfig);
+                 const std::string& traceConfig, TraceStream::EndReport reportEnd);
   MetricsSession(const MetricsSession&) = delete;
   MetricsSession& operator=(const MetricsSession&) = delete;
-  // Any thread. Tells the device to stop.
-  ~MetricsSession();
 
+  // No sample will come any more, for whatever reason.
+  bool ended() const;
   // Any thread. From now on there are no samples, not even for a processMetrics() that is under way.
   void stop();
-  // Any thread. No sample will come any more, for whatever reason.
-  bool ended() const;
 
   // One thread, the same always. The callback may throw, as TraceDecoder tells. Called from it, this does nothing: the
   // call under way hands out everything.
   void processMetrics(int32_t spacingMilliseconds, const SampleCallback& callback);
 
  private:
-  struct State;
-  std::shared_ptr<State> state_;
+  void receive(std::string&& chunk);
+
+  const TraceStream::EndReport reportEnd_;
+  std::atomic<bool> running_ = true;  // until the session stops
+
+  // The thread that processes.
   TraceDecoder decoder_;
   bool processing_ = false;
+
+  mutable std::mutex mutex_;  // guards what follows
+  std::deque<std::string> chunks_;
+  size_t queuedBytes_ = 0;
+
+  std::optional<TraceStream> stream_;  // until too much is queued
 };

@@ -57,7 +57,9 @@ struct MetricsSessionTest : testing::Test {
   tavrin::EventBase base;
   std::shared_ptr<sorvel::FakeChannel> channel = sorvel::FakeChannel::create(&base, server);
   sorvel::Client<CorvaneRpc::CorvaneService> client{channel};
-  std::optional<MetricsSession> session{std::in_place, base, client, "config"};
+  std::string endReason;
+  std::function<void(const std::string&)> report = [this](const std::string& reason) { endReason = reason; };
+  std::optional<MetricsSession> session{std::in_place, base, client, "config", report};
 };
 
 TEST_F(MetricsSessionTest, HandsOutWhatArrivedUntilTheStreamEnds) {
@@ -71,16 +73,18 @@ TEST_F(MetricsSessionTest, HandsOutWhatArrivedUntilTheStreamEnds) {
   send(traceOf({4000}));
   channel->stream->onStreamComplete();
   run();
+  EXPECT_EQ(endReason, "the device sends no more");
   EXPECT_FALSE(session->ended());
   EXPECT_THAT(process(), ElementsAre(4000));
   EXPECT_TRUE(session->ended());
 }
 
 TEST_F(MetricsSessionTest, EndsWhenTheDeviceRefuses) {
-  channel->answer.error = tavrin::exception_wrapper(std::runtime_error("no"));
-  session.emplace(base, client, "config");
+  channel->answer.error = tavrin::exception_wrapper(std::runtime_error("refused"));
+  session.emplace(base, client, "config", report);
   run();
   EXPECT_TRUE(session->ended());
+  EXPECT_THAT(endReason, testing::HasSubstr("refused"));
 }
 
 TEST_F(MetricsSessionTest, TellsTheDeviceToStop) {
@@ -89,10 +93,11 @@ TEST_F(MetricsSessionTest, TellsTheDeviceToStop) {
   run();
   EXPECT_EQ(server.cancels, 1);
   // Before the stream was there.
-  session.emplace(base, client, "config");
+  session.emplace(base, client, "config", report);
   session.reset();
   run();
   EXPECT_EQ(server.cancels, 2);
+  EXPECT_EQ(endReason, "");
 }
 
 TEST_F(MetricsSessionTest, TheCallbackMayStopThrowAndCallAgain) {
@@ -118,6 +123,7 @@ TEST_F(MetricsSessionTest, EndsInsteadOfFillingTheMemory) {
   const std::string chunk = traceOf({1}) + std::string(8 << 20, '\0');
   for (int i = 0; i < 5 && !server.cancels; ++i) send(chunk);
   EXPECT_EQ(server.cancels, 1);
+  EXPECT_EQ(endReason, "nobody takes the samples");
   EXPECT_FALSE(session->ended());
   EXPECT_THAT(process(), ElementsAre(1));
   EXPECT_TRUE(session->ended());

@@ -1,6 +1,5 @@
 #include "CorvaneNative/NativeContext.h"
 
-#include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <iterator>
@@ -10,7 +9,13 @@ namespace {
 
 constexpr size_t kMaxLogLines = 1000;
 
-std::atomic<NativeContext*> current{nullptr};
+std::mutex currentMutex;
+std::unique_ptr<NativeContext> current;  // guarded by currentMutex
+
+std::unique_ptr<NativeContext> takeCurrent() {
+  std::lock_guard lock(currentMutex);
+  return std::move(current);
+}
 
 void clearPixels(uint8_t* pixels, uint16_t width, uint16_t height) {
   if (width && height) std::memset(pixels, 0, size_t{4} * width * height);
@@ -18,23 +23,37 @@ void clearPixels(uint8_t* pixels, uint16_t width, uint16_t height) {
 
 }  // namespace
 
-NativeContext::NativeContext(std::string adbPath, std::string serviceBinaryPath)
-    : adbPath_(std::move(adbPath)), serviceBinaryPath_(std::move(serviceBinaryPath)), eventBaseThread_("Native") {}
+NativeContext::NativeContext(Environment environment, std::string adbPath, std::string serviceBinaryPath)
+    : environment_(environment),
+      adbPath_(std::move(adbPath)),
+      serviceBinaryPath_(std::move(serviceBinaryPath)),
+      eventBaseThread_("Native") {}
 NativeContext::~NativeContext() = default;
 
-void NativeContext::create(std::string adbPath, std::string serviceBinaryPath) {
+bool NativeContext::create(Environment environment, std::string adbPath, std::string serviceBinaryPath) {
   // process.exit() ends no environment: the threads would run on while the process's statics go.
-  static const int atExit = std::atexit(destroy);
+  static const int atExit = std::atexit([] { takeCurrent(); });
   static_cast<void>(atExit);
-  current = new NativeContext(std::move(adbPath), std::move(serviceBinaryPath));
+  std::lock_guard lock(currentMutex);
+  if (current) return false;
+  current.reset(new NativeContext(environment, std::move(adbPath), std::move(serviceBinaryPath)));
+  return true;
 }
 
-void NativeContext::destroy() {
-  delete current.load();
-  current = nullptr;
+bool NativeContext::exists() {
+  std::lock_guard lock(currentMutex);
+  return current != nullptr;
 }
 
-NativeContext* NativeContext::instance() { return current; }
+NativeContext* NativeContext::instance(Environment environment) {
+  std::lock_guard lock(currentMutex);
+  return current && current->environment_ == environment ? current.get() : nullptr;
+}
+
+void NativeContext::destroy(Environment environment) {
+  // Its end takes a moment, in which another environment may create the next one.
+  if (instance(environment)) takeCurrent();
+}
 
 // ---- Log lines
 

@@ -12,22 +12,25 @@
 #include "CorvaneNative/VideoSnapshot.h"
 #include "tavrin/io/async/ScopedEventBaseThread.h"
 
-// Everything the add-on holds between initialize() and the end of its environment. One in a process.
-// JavaScript thread only, but for the functions marked otherwise. Callbacks may call any function here, and may throw.
+// Everything the add-on holds between initialize() and the end of the JavaScript environment that called it.
+// That environment's thread only, but for the functions marked otherwise. Callbacks may call any function here, and may
+// throw.
 class NativeContext {
  public:
+  // Identifies an environment. Workers that load the add-on have their own.
+  using Environment = const void*;
   using LineCallback = std::function<void(const std::string& line)>;
 
-  static void create(std::string adbPath, std::string serviceBinaryPath);
-  static void destroy();
-  // Null before create() and after destroy(). Any thread; the "Native" thread finds it until that thread has ended.
-  static NativeContext* instance();
+  // Any thread. There is one context in a process, which belongs to the environment that created it: create() is false
+  // when there is one already, and another environment neither finds nor destroys it.
+  static bool create(Environment environment, std::string adbPath, std::string serviceBinaryPath);
+  static bool exists();
+  static NativeContext* instance(Environment environment);
+  static void destroy(Environment environment);
 
   ~NativeContext();
 
   // Any thread. Of lines that nobody takes, only the newest are kept.
-  const std::string& adbPath() const { return adbPath_; }
-  const std::string& serviceBinaryPath() const { return serviceBinaryPath_; }
   void pushInfoLog(std::string line);
   void pushErrorLog(std::string line);
 
@@ -49,10 +52,11 @@ class NativeContext {
   void fetchVideoSnapshotFrame(uint8_t* pixels, uint16_t width, uint16_t height);
 
  private:
-  NativeContext(std::string adbPath, std::string serviceBinaryPath);
+  NativeContext(Environment environment, std::string adbPath, std::string serviceBinaryPath);
   void pushLog(std::vector<std::string>& queue, std::string line);
   void processLog(std::vector<std::string>& queue, const LineCallback& callback);
 
+  const Environment environment_;
   const std::string adbPath_;
   const std::string serviceBinaryPath_;
   std::mutex mutex_;  // guards the two queues

@@ -8,8 +8,9 @@ namespace {
 using testing::ElementsAre;
 
 TEST(NativeContextTest, HandsOutEachLogLineOnceUnlessTheCallbackThrows) {
-  NativeContext::create("adb", "service");
-  NativeContext& context = *NativeContext::instance();
+  const int environment = 0;
+  ASSERT_TRUE(NativeContext::create(&environment, "adb", "service"));
+  NativeContext& context = *NativeContext::instance(&environment);
   std::vector<std::string> lines;
   auto collect = [&](const std::string& line) { lines.push_back(line); };
   for (const char* line : {"a", "b", "c"}) context.pushInfoLog(line);
@@ -31,8 +32,20 @@ TEST(NativeContextTest, HandsOutEachLogLineOnceUnlessTheCallbackThrows) {
   context.processLogError(collect);
   EXPECT_EQ(lines.size(), 1000u);
   EXPECT_EQ(lines.back(), "1000");
-  NativeContext::destroy();
-  EXPECT_EQ(NativeContext::instance(), nullptr);
+  NativeContext::destroy(&environment);
+}
+
+TEST(NativeContextTest, BelongsToOneEnvironment) {
+  const int owner = 0, other = 0;
+  ASSERT_TRUE(NativeContext::create(&owner, "adb", "service"));
+  EXPECT_FALSE(NativeContext::create(&other, "adb", "service"));
+  EXPECT_EQ(NativeContext::instance(&other), nullptr);
+  NativeContext::destroy(&other);
+  EXPECT_NE(NativeContext::instance(&owner), nullptr);
+  NativeContext::destroy(&owner);
+  EXPECT_FALSE(NativeContext::exists());
+  EXPECT_TRUE(NativeContext::create(&other, "adb", "service"));
+  NativeContext::destroy(&other);
 }
 
 }  // namespace

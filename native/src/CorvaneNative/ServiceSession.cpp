@@ -16,20 +16,18 @@
 #include "tavrin/io/async/AsyncSocket.h"
 #include "tavrin/io/async/EventBase.h"
 
-using std::chrono::milliseconds;
-using std::chrono::steady_clock;
 using Client = sorvel::Client<CorvaneRpc::CorvaneService>;
 
 namespace {
 
-constexpr milliseconds kTurnInterval{1000};
-constexpr milliseconds kHeartbeatTime{10'000};
+constexpr std::chrono::seconds kTurnInterval{1};
 
-// The metrics or the video: a configuration, and the object that runs it while the device is connected.
+// The metrics or the video: its configuration, and the session that runs by it while the device is connected.
 // Any thread. What a function returns is the caller's to drop: no lock is held over that.
 template <typename Config, typename Session>
-class Subscription {
+class ConfiguredSession {
  public:
+  // Returns the session that ran until now.
   std::shared_ptr<Session> configure(std::shared_ptr<const Config> config) {
     std::lock_guard lock(mutex_);
     config_ = std::move(config);
@@ -39,12 +37,13 @@ class Subscription {
     std::lock_guard lock(mutex_);
     return std::exchange(session_, nullptr);
   }
-  std::shared_ptr<Session> session() const {
+  std::shared_ptr<Session> get() const {
     std::lock_guard lock(mutex_);
     return session_;
   }
 
-  // One thread at a time. Makes a session of the configuration if there is none that works.
+  // One thread at a time. Unless one runs, has a session made of the configuration and of the one that ended, if any,
+  // which stays in use meanwhile.
   template <typename Make>
   void start(Make&& make) {
     std::shared_ptr<const Config> config;
@@ -53,13 +52,11 @@ class Subscription {
       std::lock_guard lock(mutex_);
       if (!config_ || (session_ && !session_->ended())) return;
       config = config_;
-      ended.swap(session_);
+      ended = session_;
     }
-    ended.reset();
-    std::shared_ptr<Session> made = make(*config);
+    std::shared_ptr<Session> made = make(*config, ended);
     std::lock_guard lock(mutex_);
-    // Configured anew meanwhile: whoever did that has it started again.
-    if (config_ == config) session_.swap(made);
+    if (config_ == config) session_.swap(made);  // otherwise configured anew meanwhile
   }
 
  private:
@@ -71,7 +68,7 @@ class Subscription {
 }  // namespace
 
 // Outlives the session until the event base is done with it.
-class ServiceSession::State : public std::enable_shared_from_this<State>, private sorvel::CloseCallback {
+class ServiceSession::State : public std::enable_shared_from_this<State> {
  public:
   State(tavrin::EventBase& base, Tools tools, std::string serial)
       : base(base), serial(std::move(serial)), tools_(std::move(tools)), adb_(tools_.adbPath) {}
@@ -87,13 +84,15 @@ class ServiceSession::State : public std::enable_shared_from_this<State>, privat
   const std::string serial;
   std::atomic<bool> active{true};  // until the session is destroyed
   AdbAbort abort;
-  Subscription<std::string, MetricsSession> metrics;
-  Subscription<VideoConfig, VideoSession> video;
+  ConfiguredSession<std::string, MetricsSession> metrics;
+  ConfiguredSession<VideoConfig, VideoSession> video;
 
   // Event base's thread.
 
   void runLoopTurn();
-  void startSubscriptions();
+  // Unless there is no connection, or nothing to do.
+  void startMetrics();
+  void startVideo();
   void end();
 
  private:
@@ -102,10 +101,7 @@ class ServiceSession::State : public std::enable_shared_from_this<State>, privat
         : channel(sorvel::RocketClientChannel::share(
               sorvel::RocketClientChannel::newChannel(tavrin::AsyncSocket::newSocket(&base, "127.0.0.1", port)))),
           client(channel) {}
-    ~Connection() {
-      channel->setCloseCallback(nullptr);
-      channel->closeNow();  // fails the calls under way, which would keep it open
-    }
+    ~Connection() { channel->closeNow(); }  // fails the calls under way, which would keep it open
 
     std::shared_ptr<sorvel::RocketClientChannel> channel;
     Client client;
@@ -119,52 +115,45 @@ class ServiceSession::State : public std::enable_shared_from_this<State>, privat
               base.runHereOrInLoopThread([owned = std::unique_ptr<Session>(released)]() mutable { owned.reset(); });
             }};
   }
-  void scheduleTurn(milliseconds delay);
+  void scheduleTurn();
   void connect();
   void disconnect();
   void sendHeartbeat();
   void onHeartbeatResult(const tavrin::Try<tavrin::Unit>& result);
-  void channelClosed() override;
+  std::function<void(const std::string& reason)> reportEndOf(const char* stream);
   void logError(const std::string& problem);
 
   const Tools tools_;
   const AdbProgram adb_;
   std::optional<AdbDevice> device_;
   std::optional<Connection> connection_;
-  steady_clock::time_point connectTime_;  // when connecting was last done, well or not
-  bool awaitsHeartbeat_ = false;
-  uint64_t scheduledTurn_ = 0;  // the number of the only one that counts
-  std::string lastProblem_;     // each is logged once in a row
+  std::string lastProblem_;  // each is logged once in a row
 };
 
-void ServiceSession::State::scheduleTurn(milliseconds delay) {
-  auto run = [self = shared_from_this(), turn = ++scheduledTurn_] {
-    if (turn == self->scheduledTurn_) self->runLoopTurn();
-  };
-  if (delay.count() <= 0) {
-    base.runInLoopThreadAlwaysQueued(std::move(run));
-  } else {
-    base.scheduleAt(std::move(run), base.currentTime() + delay);
-  }
+void ServiceSession::State::scheduleTurn() {
+  base.scheduleAt([self = shared_from_this()] { self->runLoopTurn(); }, base.currentTime() + kTurnInterval);
 }
 
+// The next turn comes a second after this one connected, or after its heartbeat's outcome.
 void ServiceSession::State::runLoopTurn() {
   if (!active) return;
-  if (!connection_) return connect();
-  if (!awaitsHeartbeat_) sendHeartbeat();
-  startSubscriptions();
+  if (!connection_) {
+    connect();
+    return scheduleTurn();
+  }
+  sendHeartbeat();
+  startMetrics();
+  startVideo();
 }
 
 void ServiceSession::State::connect() {
+  disconnect();
   try {
     if (!device_) device_.emplace(base, adb_, serial, abort);
     connection_.emplace(base, device_->startService(tools_.serviceBinaryPath));
-    connection_->channel->setCloseCallback(this);
   } catch (const std::exception& error) {
     logError(error.what());
   }
-  connectTime_ = steady_clock::now();
-  scheduleTurn(connection_ ? milliseconds(0) : kTurnInterval);
 }
 
 void ServiceSession::State::disconnect() {
@@ -174,45 +163,40 @@ void ServiceSession::State::disconnect() {
 }
 
 void ServiceSession::State::sendHeartbeat() {
-  try {
-    connection_->client.semifutureHeartbeat(sorvel::RpcOptions().setTimeout(kHeartbeatTime))
-        .via(&base)
-        .thenTry([self = shared_from_this()](tavrin::Try<tavrin::Unit>&& result) { self->onHeartbeatResult(result); });
-    awaitsHeartbeat_ = true;
-  } catch (...) {
-    onHeartbeatResult(tavrin::Try<tavrin::Unit>(tavrin::exception_wrapper(std::current_exception())));
-  }
+  connection_->client.semifutureHeartbeat().via(&base).thenTry(
+      [self = shared_from_this()](tavrin::Try<tavrin::Unit>&& result) { self->onHeartbeatResult(result); });
 }
 
 void ServiceSession::State::onHeartbeatResult(const tavrin::Try<tavrin::Unit>& result) {
-  awaitsHeartbeat_ = false;
   if (!active) return;
-  if (result.hasValue()) {
-    if (!std::exchange(connection_->answered, true)) {
-      lastProblem_.clear();
-      tools_.logInfo("Device " + serial + " is connected");
-    }
-    return scheduleTurn(kTurnInterval);
+  if (!result.hasValue()) {
+    logError("the connection broke: " + std::string(result.exception().describe()));
+    connect();
+  } else if (!std::exchange(connection_->answered, true)) {
+    lastProblem_.clear();
+    tools_.logInfo("Device " + serial + " is connected");
   }
-  logError("the connection broke: " + std::string(result.exception().describe()));
-  disconnect();
-  // At once, unless it breaks again and again.
-  scheduleTurn(std::chrono::ceil<milliseconds>(connectTime_ + kTurnInterval - steady_clock::now()));
+  scheduleTurn();
 }
 
-void ServiceSession::State::channelClosed() {
-  // The next heartbeat finds out why; one that is under way does so by itself.
-  if (!awaitsHeartbeat_) scheduleTurn(milliseconds(0));
-}
-
-void ServiceSession::State::startSubscriptions() {
+void ServiceSession::State::startMetrics() {
   if (!active || !connection_) return;
   try {
-    metrics.start([&](const std::string& config) {
-      return share(std::make_unique<MetricsSession>(base, connection_->client, config));
+    metrics.start([&](const std::string& config, const auto&) {
+      return share(std::make_unique<MetricsSession>(base, connection_->client, config, reportEndOf("trace")));
     });
-    video.start([&](const VideoConfig& config) -> std::shared_ptr<VideoSession> {
-      if (auto session = VideoSession::create(base, connection_->client, config)) return share(std::move(session));
+  } catch (const std::exception& error) {
+    logError(error.what());
+  }
+}
+
+void ServiceSession::State::startVideo() {
+  if (!active || !connection_) return;
+  try {
+    video.start([&](const VideoConfig& config, const std::shared_ptr<VideoSession>& ended) {
+      if (ended && ended->resume(connection_->client)) return ended;
+      auto session = VideoSession::create(base, connection_->client, config, reportEndOf("video"));
+      if (session) return share(std::move(session));
       throw std::runtime_error("there is no codec for pictures of " + std::to_string(config.width) + "x" +
                                std::to_string(config.height));
     });
@@ -224,6 +208,16 @@ void ServiceSession::State::startSubscriptions() {
 void ServiceSession::State::end() {
   disconnect();
   device_.reset();
+}
+
+std::function<void(const std::string& reason)> ServiceSession::State::reportEndOf(const char* stream) {
+  return [weak = weak_from_this(), stream](const std::string& reason) {
+    auto self = weak.lock();
+    // A connection that breaks ends them all, which the heartbeat reports.
+    if (self && self->connection_ && self->connection_->channel->good()) {
+      self->logError("the " + std::string(stream) + " ended: " + reason);
+    }
+  };
 }
 
 void ServiceSession::State::logError(const std::string& problem) {
@@ -247,27 +241,29 @@ ServiceSession::~ServiceSession() {
 const std::string& ServiceSession::getSerial() const { return state_->serial; }
 
 void ServiceSession::setMetricsTraceConfig(std::shared_ptr<const std::string> config) {
-  // A processMetrics() that calls this ends too.
-  if (auto old = state_->metrics.configure(std::move(config))) old->stop();
-  state_->post(&State::startSubscriptions);
+  auto old = state_->metrics.configure(std::move(config));
+  if (!old) return;  // the next turn starts one
+  old->stop();       // a processMetrics() that calls this ends too
+  old.reset();
+  state_->post(&State::startMetrics);
 }
 
 void ServiceSession::processMetrics(int32_t spacingMilliseconds, const SampleCallback& callback) {
-  auto session = state_->metrics.session();
+  auto session = state_->metrics.get();
   // From here on `this` may be gone.
   if (session) session->processMetrics(spacingMilliseconds, callback);
 }
 
 void ServiceSession::setVideoConfig(std::shared_ptr<const VideoConfig> config) {
-  state_->video.configure(std::move(config));
-  state_->post(&State::startSubscriptions);
+  // Where none ran, the next turn starts one.
+  if (state_->video.configure(std::move(config))) state_->post(&State::startVideo);
 }
 
 void ServiceSession::fetchVideoFrame(uint8_t* pixels, uint16_t width, uint16_t height) {
-  if (auto session = state_->video.session()) session->fetchFrame(pixels, width, height);
+  if (auto session = state_->video.get()) session->fetchFrame(pixels, width, height);
 }
 
 std::unique_ptr<VideoSnapshot> ServiceSession::createVideoSnapshot() {
-  auto session = state_->video.session();
+  auto session = state_->video.get();
   return session ? session->createSnapshot() : nullptr;
 }

@@ -3,8 +3,6 @@
 #include <exception>
 #include <utility>
 
-#include "tavrin/logging/Log.h"
-
 std::unique_ptr<VideoMirror> VideoMirror::create(const VideoConfig& config) {
   std::unique_ptr<VideoMirror> mirror(new VideoMirror);
   mirror->recorder_ = VideoRecorder::create(config);
@@ -16,7 +14,7 @@ std::unique_ptr<VideoMirror> VideoMirror::create(const VideoConfig& config) {
 }
 
 void VideoMirror::add(int64_t time, std::string record) {
-  if (ended_) return;
+  if (failed_) return;
   {
     std::lock_guard lock(mutex_);
     records_.push(time, std::move(record));
@@ -27,9 +25,8 @@ void VideoMirror::add(int64_t time, std::string record) {
 void VideoMirror::run(const std::stop_token& stop) {
   try {
     while (!stop.stop_requested()) decodeNext(stop);
-  } catch (const std::exception& error) {
-    TAVRIN_LOG(ERROR) << "Video can't be decoded any more: " << error.what();
-    ended_ = true;
+  } catch (const std::exception&) {
+    failed_ = true;
   }
 }
 

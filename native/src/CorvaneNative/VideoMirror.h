@@ -24,9 +24,8 @@ class VideoMirror {
 
   // One thread at a time. Never waits. When decoding falls behind, it goes on with a newer key picture.
   void add(int64_t time, std::string record);
-  // Any thread. Ends it, or tells whether it ended: no new picture will come, the last one stays.
-  void end() { ended_ = true; }
-  bool ended() const { return ended_; }
+  // Any thread. Decoding can't go on: no new picture will come, the last one stays.
+  bool failed() const { return failed_; }
 
   // One thread at a time. Draws the newest picture, if there is one, into width * height RGBA pixels.
   void fetchFrame(uint8_t* pixels, uint16_t width, uint16_t height);
@@ -41,7 +40,7 @@ class VideoMirror {
 
   std::unique_ptr<VideoRecorder> recorder_;
   std::unique_ptr<VideoDecoder> decoder_;  // the thread's
-  std::atomic<bool> ended_{false};
+  std::atomic<bool> failed_{false};
 
   // The thread that fetches.
   AVFramePtr shown_;

@@ -7,8 +7,6 @@
 #include <exception>
 #include <utility>
 
-#include "tavrin/logging/Log.h"
-
 extern "C" {
 #include <libavutil/opt.h>
 #include <libavutil/pixdesc.h>
@@ -66,8 +64,6 @@ void VideoRecorder::openEncoder(Format format) {
   if (!hasWholeChroma(format.width, format.height, format.pixelFormat) ||
       avcodec_open2(encoder_.get(), codec, nullptr) != 0) {
     encoder_.reset();
-    TAVRIN_LOG_EVERY_SECONDS(ERROR, 60) << "Video can't be recorded: the H.264 encoder refuses " << format.width
-                                        << " x " << format.height << " pixels";
   }
 }
 
@@ -110,8 +106,8 @@ void VideoRecorder::run(const std::stop_token& stop) {
       }
       encode(std::move(picture));
     }
-  } catch (const std::exception& error) {
-    TAVRIN_LOG(ERROR) << "Video is no longer recorded: " << error.what();
+  } catch (const std::exception&) {
+    // Out of memory. What was recorded stays.
   }
 }
 

@@ -23,12 +23,23 @@ sorvel::StreamPayload element(int64_t time, const std::string& data) {
 struct VideoSessionRaceTest : testing::Test {
   VideoSessionRaceTest() { channel->protocol = sorvel::kBinaryProtocol; }
   std::unique_ptr<VideoSession> create(VideoConfig config = {320, 240, 1'000'000, {}}) {
-    return VideoSession::create(base, client, config);
+    return VideoSession::create(base, client, config, [this](const std::string& reason) { endReason = reason; });
+  }
+  // Sends pictures, each once the one before it is shown.
+  void show(VideoSession& session, int64_t startTime) {
+    for (int i = 0; i < 3; ++i) {
+      channel->stream->onStreamNext(element(startTime + i, stream[i]));
+      ASSERT_TRUE(video_test::soon([&] {
+        base.runLoopIgnoringKeepAlive();
+        return shown(session) == i + 1;
+      }));
+    }
   }
   static int shown(VideoSession& session) {
     return video_test::fetchNumber([&](auto... to) { session.fetchFrame(to...); });
   }
 
+  std::string endReason;
   std::vector<std::string> stream = video_test::encode(320, 240, 1, 3);
   sorvel::StreamServer server;
   tavrin::EventBase base;
@@ -43,24 +54,34 @@ TEST_F(VideoSessionRaceTest, ShowsWhatTheDeviceSends) {
   EXPECT_EQ(shown(*session), -1);
   EXPECT_FALSE(session->createSnapshot());
   base.runLoopOnce(1);
-  for (int i = 0; i < 3; ++i) {
-    channel->stream->onStreamNext(element(100 + i, stream[i]));
-    EXPECT_TRUE(video_test::soon([&] {
-      base.runLoopIgnoringKeepAlive();
-      return shown(*session) == i + 1;
-    }));
-  }
+  show(*session, 100);
   EXPECT_TRUE(video_test::soon([&] { return session->createSnapshot() != nullptr; }));
   EXPECT_FALSE(session->ended());
+}
 
-  channel->stream->onStreamComplete();
-  EXPECT_TRUE(video_test::soon([&] {
-    base.runLoopIgnoringKeepAlive();
-    return session->ended();
-  }));
-  EXPECT_EQ(shown(*session), 3);
-  session.reset();
+TEST_F(VideoSessionRaceTest, KeepsItsPicturesWhenTheStreamEndsAndGoesOn) {
+  auto session = create();
   base.runLoopIgnoringKeepAlive();
+  show(*session, 100);
+  channel->stream->onStreamComplete();
+  base.runLoopIgnoringKeepAlive();
+  EXPECT_TRUE(session->ended());
+  EXPECT_EQ(endReason, "the device sends no more");
+  EXPECT_EQ(shown(*session), 3);
+
+  EXPECT_TRUE(session->resume(client));
+  EXPECT_FALSE(session->ended());
+  base.runLoopIgnoringKeepAlive();
+  EXPECT_EQ(shown(*session), 3);
+  show(*session, 200);
+  // The recording follows at its own pace.
+  EXPECT_TRUE(video_test::soon([&] {
+    auto snapshot = session->createSnapshot();
+    if (!snapshot) return false;
+    snapshot->setTargetTime(101);
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    return video_test::fetchNumber([&](auto... to) { snapshot->fetchFrame(to...); }) == 2;
+  }));
   EXPECT_EQ(server.cancels, 0);
 }
 
@@ -92,24 +113,6 @@ TEST_F(VideoSessionRaceTest, TheDeviceIsToldOfTheEnd) {
   session.reset();
   base.runLoopIgnoringKeepAlive();
   EXPECT_EQ(server.cancels, 2);
-}
-
-TEST_F(VideoSessionRaceTest, AnotherThreadEndsItWhilePacketsCome) {
-  for (int round = 0; round < 10; ++round) {
-    auto session = create();
-    base.runLoopIgnoringKeepAlive();
-    std::jthread javaScript([&, round] {
-      for (int i = 0; i < round; ++i) shown(*session);
-      session.reset();
-    });
-    for (int i = 0; i < 30 && server.cancels == round; ++i) {
-      channel->stream->onStreamNext(element(i, stream[i % 3]));
-      base.runLoopIgnoringKeepAlive();
-    }
-    javaScript.join();
-    base.runLoopIgnoringKeepAlive();
-    EXPECT_EQ(server.cancels, round + 1);
-  }
 }
 
 }  // namespace

@@ -10,7 +10,6 @@
 
 #include "CorvaneNative/VideoDecoder.h"
 #include "CorvaneNative/VideoScaler.h"
-#include "tavrin/logging/Log.h"
 
 struct VideoSnapshot::State {
   void run(const std::stop_token& stop);
@@ -86,8 +85,8 @@ void VideoSnapshot::State::run(const std::stop_token& stop) {
       AVFramePtr found = decodeUpTo(time, stop);
       std::lock_guard lock(mutex);
       if (!target) shown = std::move(found);
-    } catch (const std::exception& error) {
-      TAVRIN_LOG(ERROR) << "No picture of the recorded video: " << error.what();
+    } catch (const std::exception&) {
+      // Out of memory: nothing is shown until another time is asked for.
       next = 0;
     }
   }
