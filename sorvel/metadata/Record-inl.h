@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <initializer_list>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -11,6 +13,7 @@
 #include "sorvel/protocol/CompactProtocol.h"
 #include "sorvel/util/Varint.h"
 #include "tavrin/SmallVector.h"
+#include "tavrin/TvString.h"
 
 // The bodies of the records' readers, writers and sizes. A .cpp file includes it and instantiates, for each record,
 // what is used of it:   template void FdMetadata::Record::read(CompactProtocolReader&);
@@ -39,6 +42,7 @@ struct ValueKind;
     }                                                                                         \
   }
 SORVEL_SCALAR_KIND(bool, BOOL, Bool);
+SORVEL_SCALAR_KIND(int8_t, BYTE, Byte);
 SORVEL_SCALAR_KIND(int16_t, I16, I16);
 SORVEL_SCALAR_KIND(int32_t, I32, I32);
 SORVEL_SCALAR_KIND(int64_t, I64, I64);
@@ -96,6 +100,32 @@ struct ValueKind<ViewOrOwnedString> {
   }
 };
 
+// Binary data in ByteString or tavrin's strings.
+template <typename T>
+struct BytesKind {
+  static constexpr TType type = TType::STRING;
+  static void read(auto& reader, T& value) {
+    std::string bytes;
+    reader.readBinary(bytes);
+    if constexpr (std::is_constructible_v<T, std::string&&>) {
+      value = std::move(bytes);
+    } else {
+      value = std::string_view(bytes);
+    }
+  }
+  static uint32_t write(auto& writer, const T& value) {
+    return writer.writeBinary(std::string_view(value.data(), value.size()));
+  }
+  template <typename Writer>
+  static uint64_t size(const T& value) {
+    return Writer::kLengthSize + value.size();
+  }
+};
+template <>
+struct ValueKind<ByteString> : BytesKind<ByteString> {};
+template <>
+struct ValueKind<tavrin::basic_tvstring> : BytesKind<tavrin::basic_tvstring> {};
+
 template <>
 struct ValueKind<ChainValue> {
   static constexpr TType type = TType::STRING;
@@ -144,6 +174,140 @@ struct ValueKind<tavrin::small_vector<std::pair<std::string, std::string>, N>>
   }
 };
 
+void reserveIn(auto& container, size_t size) {
+  if constexpr (requires { container.reserve(size); }) container.reserve(size);
+}
+
+// Hands on element after element. Containers with elements of other types are skipped, and leave the record's empty.
+// `reserve` gets no more than a page's worth: nested containers could each announce a multitude.
+template <typename Reader, typename Reserve, typename Element>
+void readElements(Reader& reader, uint32_t count, std::initializer_list<TType> arriving,
+                  std::initializer_list<TType> declared, Reserve&& reserve, Element&& element) {
+  if constexpr (requires { Reader::kNamesFields; }) {
+    while (!reader.atContainerEnd()) element();
+  } else if (count != 0 && !std::ranges::equal(arriving, declared)) {
+    reader.skipElements(count, arriving, 1);
+  } else if (count != 0) {
+    if (!reader.canHold(uint64_t{count} * declared.size())) protocol::TProtocolException::raiseTruncatedData();
+    constexpr uint32_t kMostReserved = 1024;
+    reserve(std::min(count, kMostReserved));
+    for (; count != 0; --count) element();
+  }
+}
+inline uint32_t requireContainerSize(size_t size) {
+  if (size > kMaxWireSize) [[unlikely]]
+    protocol::TProtocolException::raiseSizeLimitExceeded(size, kMaxWireSize);
+  return static_cast<uint32_t>(size);
+}
+
+template <ListLike T>
+struct ValueKind<T> {
+  static constexpr TType type = TType::LIST;
+  using Element = ValueKind<typename T::value_type>;
+
+  static void read(auto& reader, T& list) {
+    list.clear();
+    TType elementType;
+    uint32_t count;
+    reader.readListBegin(elementType, count);
+    readElements(
+        reader, count, {elementType}, {Element::type}, [&](uint32_t size) { reserveIn(list, size); },
+        [&] { Element::read(reader, list.emplace_back()); });
+    reader.readListEnd();
+  }
+  static uint32_t write(auto& writer, const T& list) {
+    uint64_t size = writer.writeListBegin(Element::type, requireContainerSize(list.size()));
+    for (const auto& element : list) size += Element::write(writer, element);
+    size += writer.writeListEnd();
+    return requireContainerSize(size);
+  }
+  template <typename Writer>
+  static uint64_t size(const T& list) {
+    uint64_t size = Writer::kMapHeaderSize;
+    for (const auto& element : list) size += Element::template size<Writer>(element);
+    return size;
+  }
+};
+
+// Of equal elements the first stays.
+template <SetLike T>
+struct ValueKind<T> {
+  static constexpr TType type = TType::SET;
+  using Element = ValueKind<typename T::key_type>;
+
+  static void read(auto& reader, T& set) {
+    set.clear();
+    TType elementType;
+    uint32_t count;
+    reader.readSetBegin(elementType, count);
+    readElements(
+        reader, count, {elementType}, {Element::type}, [&](uint32_t size) { reserveIn(set, size); },
+        [&] {
+          typename T::key_type element{};
+          Element::read(reader, element);
+          set.insert(std::move(element));
+        });
+    reader.readSetEnd();
+  }
+  static uint32_t write(auto& writer, const T& set) {
+    uint64_t size = writer.writeSetBegin(Element::type, requireContainerSize(set.size()));
+    for (const auto& element : set) size += Element::write(writer, element);
+    size += writer.writeSetEnd();
+    return requireContainerSize(size);
+  }
+  template <typename Writer>
+  static uint64_t size(const T& set) {
+    uint64_t size = Writer::kMapHeaderSize;
+    for (const auto& element : set) size += Element::template size<Writer>(element);
+    return size;
+  }
+};
+
+// Of equal keys the first stays; in protocols that name fields, the last, as in any JSON object.
+template <MapLike T>
+struct ValueKind<T> {
+  static constexpr TType type = TType::MAP;
+  using Key = ValueKind<typename T::key_type>;
+  using Value = ValueKind<typename T::mapped_type>;
+
+  template <typename Reader>
+  static void read(Reader& reader, T& map) {
+    map.clear();
+    TType keyType, valueType;
+    uint32_t count;
+    reader.readMapBegin(keyType, valueType, count);
+    readElements(
+        reader, count, {keyType, valueType}, {Key::type, Value::type}, [&](uint32_t size) { reserveIn(map, size); },
+        [&] {
+          typename T::key_type key{};
+          Key::read(reader, key);
+          if constexpr (requires { Reader::kNamesFields; }) {
+            Value::read(reader, map[std::move(key)]);
+          } else {
+            typename T::mapped_type value{};
+            Value::read(reader, value);
+            map.emplace(std::move(key), std::move(value));
+          }
+        });
+    reader.readMapEnd();
+  }
+  static uint32_t write(auto& writer, const T& map) {
+    uint64_t size = writer.writeMapBegin(Key::type, Value::type, requireContainerSize(map.size()));
+    for (const auto& [key, value] : map) {
+      size += Key::write(writer, key);
+      size += Value::write(writer, value);
+    }
+    size += writer.writeMapEnd();
+    return requireContainerSize(size);
+  }
+  template <typename Writer>
+  static uint64_t size(const T& map) {
+    uint64_t size = Writer::kMapHeaderSize;
+    for (const auto& [key, value] : map) size += Key::template size<Writer>(key) + Value::template size<Writer>(value);
+    return size;
+  }
+};
+
 // Records and unions.
 template <typename T>
 requires requires { T::getClassName(); }
@@ -157,6 +321,23 @@ struct ValueKind<T> {
     return value.template serializedSize<Writer>();
   }
 };
+
+template <typename T>
+const T& emptyValue() {
+  static const T empty;
+  return empty;
+}
+// An absent record is one without any field, also where some are always written.
+template <typename T>
+uint32_t writeEmptyValue(auto& writer) {
+  if constexpr (ValueKind<T>::type != TType::STRUCT) {
+    return ValueKind<T>::write(writer, emptyValue<T>());
+  } else {
+    uint32_t size = writer.writeStructBegin(T::getClassName());
+    size += writer.writeFieldStop();
+    return size + writer.writeStructEnd();
+  }
+}
 
 // How members hold their values: always there, maybe absent, or on the heap.
 template <typename T>
@@ -188,6 +369,40 @@ struct MemberKind<Boxed<T>> {
     Boxed<T> arrived;
     Value::read(reader, arrived.ensure());
     member = std::move(arrived);
+  }
+};
+
+template <typename T>
+struct MemberKind<Held<T>> : MemberKind<Boxed<T>> {
+  static const T* get(const Held<T>& member) { return member ? member.get() : &emptyValue<T>(); }
+  static void read(auto& reader, Held<T>& member) {
+    Held<T> arrived;
+    ValueKind<T>::read(reader, *arrived.get());
+    member = std::move(arrived);
+  }
+};
+
+// A union's member. Its box, if it has one, is made before its content arrives.
+template <typename T>
+struct AlternativeKind : ValueKind<T> {};
+template <typename T>
+struct AlternativeKind<Boxed<T>> : ValueKind<T> {
+  using Value = ValueKind<T>;
+  template <typename Reader>
+  static void read(Reader& reader, Boxed<T>& member) {
+    // Records that lie in each other without a container in between cost depth here: input could nest them without end.
+    constexpr bool guarded = requires { T::kNestsDirectly; }
+    &&!requires { Reader::kNamesFields; };
+    if constexpr (guarded) reader.enterLevel();
+    Value::read(reader, member.ensure());
+    if constexpr (guarded) reader.leaveLevel();
+  }
+  static uint32_t write(auto& writer, const Boxed<T>& member) {
+    return member ? Value::write(writer, *member.get()) : writeEmptyValue<T>(writer);
+  }
+  template <typename Writer>
+  static uint64_t size(const Boxed<T>& member) {
+    return Value::template size<Writer>(member ? *member.get() : emptyValue<T>());
   }
 };
 
@@ -333,17 +548,40 @@ void Union<Self, Members...>::read(Reader& reader) {
   using protocol::TType;
   TType type;
   int16_t id = 0;
-  reader.readFieldBeginAfter(id, type, id);
-  if (type == TType::STOP) return clear();
-  bool known = detail::anyIndex<sizeof...(Members)>([&]<size_t I>() {
-    using Kind = detail::ValueKind<std::variant_alternative_t<I + 1, decltype(member_)>>;
-    if (id != members<Self>()[I].value || type != Kind::type) return false;
+  if constexpr (requires { Reader::kNamesFields; }) {
+    std::string name;
+    reader.readStructBegin(name);
+    reader.readFieldBegin(name, type, id);
+    if (type == TType::STOP) {
+      clear();
+    } else {
+      // A name that no member has leaves an id that none has.
+      for (const auto& member : members<Self>()) {
+        if (name == member.name) id = static_cast<int16_t>(member.value);
+      }
+      if (!readMember(reader, id, nullptr)) reader.skip(type, 0);
+      reader.readFieldBegin(name, type, id);
+    }
+    if (type != TType::STOP) protocol::TProtocolException::raiseMissingUnionStop();
+    reader.readStructEnd();
+  } else {
+    reader.readFieldBeginAfter(id, type, id);
+    if (type == TType::STOP) return clear();
+    if (!readMember(reader, id, &type)) reader.skip(type, 0);
+    reader.readFieldBeginAfter(id, type, id);
+    if (type != TType::STOP) protocol::TProtocolException::raiseMissingUnionStop();
+  }
+}
+
+template <typename Self, typename... Members>
+template <typename Reader>
+bool Union<Self, Members...>::readMember(Reader& reader, int16_t id, const protocol::TType* type) {
+  return detail::anyIndex<sizeof...(Members)>([&]<size_t I>() {
+    using Kind = detail::AlternativeKind<std::variant_alternative_t<I + 1, decltype(member_)>>;
+    if (id != members<Self>()[I].value || (type && *type != Kind::type)) return false;
     Kind::read(reader, member_.template emplace<I + 1>());
     return true;
   });
-  if (!known) reader.skip(type, 0);
-  reader.readFieldBeginAfter(id, type, id);
-  if (type != TType::STOP) protocol::TProtocolException::raiseMissingUnionStop();
 }
 
 template <typename Self, typename... Members>
@@ -351,7 +589,7 @@ template <typename Writer>
 uint32_t Union<Self, Members...>::write(Writer& writer) const {
   uint64_t size = writer.writeStructBegin(getClassName());
   detail::anyIndex<sizeof...(Members)>([&]<size_t I>() {
-    using Kind = detail::ValueKind<std::variant_alternative_t<I + 1, decltype(member_)>>;
+    using Kind = detail::AlternativeKind<std::variant_alternative_t<I + 1, decltype(member_)>>;
     const auto* member = std::get_if<I + 1>(&member_);
     if (!member) return false;
     constexpr const auto& info = members<Self>()[I];
@@ -371,7 +609,7 @@ template <typename Writer>
 uint32_t Union<Self, Members...>::serializedSize() const {
   uint64_t size = Writer::kStopSize;
   detail::anyIndex<sizeof...(Members)>([&]<size_t I>() {
-    using Kind = detail::ValueKind<std::variant_alternative_t<I + 1, decltype(member_)>>;
+    using Kind = detail::AlternativeKind<std::variant_alternative_t<I + 1, decltype(member_)>>;
     const auto* member = std::get_if<I + 1>(&member_);
     if (member) size += Writer::kFieldHeaderSize + Kind::template size<Writer>(*member);
     return member != nullptr;

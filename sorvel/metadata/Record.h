@@ -1,7 +1,7 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
-#include <compare>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -11,6 +11,7 @@
 #include <type_traits>
 #include <utility>
 #include <variant>
+#include <vector>
 
 #include "sorvel/EnumLookup.h"
 #include "sorvel/Exceptions.h"
@@ -109,6 +110,21 @@ class Boxed {
   std::unique_ptr<T> value_;
 };
 
+// A member on the heap that is always there, unless it was moved from. What is gone travels as an empty value.
+template <typename T>
+class Held : public Boxed<T> {
+ public:
+  Held() : Boxed<T>(T()) {}
+  Held(T value) : Boxed<T>(std::move(value)) {}
+};
+
+// Binary data in a string: text protocols write it as base64.
+struct ByteString : std::string {
+  using std::string::string;
+  ByteString() = default;
+  ByteString(std::string bytes) : std::string(std::move(bytes)) {}
+};
+
 // Binary data as a chain of buffers, maybe null. Copies share the bytes; comparison looks at them.
 struct ChainValue {
   std::unique_ptr<tavrin::IOBuf> chain;
@@ -123,6 +139,9 @@ struct ChainValue {
   }
   friend bool operator==(const ChainValue& a, const ChainValue& b) {
     return a.chain && b.chain ? tavrin::IOBuf::compareContents(*a.chain, *b.chain) == 0 : a.chain == b.chain;
+  }
+  friend bool operator<(const ChainValue& a, const ChainValue& b) {
+    return a.chain && b.chain ? tavrin::IOBuf::compareContents(*a.chain, *b.chain) < 0 : !a.chain && b.chain;
   }
 };
 
@@ -178,9 +197,83 @@ template <typename T>
 inline constexpr bool isOptionalMember<Field<T>> = true;
 template <typename T>
 inline constexpr bool isOptionalMember<Boxed<T>> = true;
+template <typename T>
+inline constexpr bool isBoxed = false;
+template <template <typename> typename Box, typename T>
+requires std::is_base_of_v<Boxed<T>, Box<T>>
+inline constexpr bool isBoxed<Box<T>> = true;
+
+// A union's member without its box.
+template <typename T>
+auto& unboxed(T& member) {
+  if constexpr (isOptionalMember<std::remove_const_t<T>>) {
+    if (!member) [[unlikely]]
+      raiseUnionFieldRefNull();
+    return *member.get();
+  } else {
+    return member;
+  }
+}
 
 template <typename R>
 inline constexpr auto fieldsOf = R::fields();
+
+// Containers, as members of records: a list has emplace_back(), a set and a map are keyed.
+template <typename T>
+concept MapLike = requires {
+  typename T::mapped_type;
+};
+template <typename T>
+concept SetLike = requires {
+  typename T::key_type;
+}
+&&!MapLike<T>;
+template <typename T>
+concept ListLike = requires(T& list) {
+  list.emplace_back();
+};
+
+// Below 0 when a comes before b, 0 when neither does. Each value is looked at once, however deep it is nested, which
+// asking a < b and b < a wouldn't do. A type with rules of its own has a static order(a, b).
+template <typename T>
+int order(const T& a, const T& b);
+template <typename T>
+int orderOfEntries(const T& a, const T& b) {
+  return order(a, b);
+}
+template <typename Key, typename Value>
+int orderOfEntries(const std::pair<const Key, Value>& a, const std::pair<const Key, Value>& b) {
+  int result = order(a.first, b.first);
+  return result ? result : order(a.second, b.second);
+}
+template <typename T>
+int order(const T& a, const T& b) {
+  if constexpr (requires { T::order(a, b); }) {
+    return T::order(a, b);
+  } else if constexpr (isOptionalMember<T> || isBoxed<T>) {
+    return a && b ? order(*a.get(), *b.get()) : int(a.has_value()) - int(b.has_value());
+  } else if constexpr (SetLike<T> || MapLike<T>) {
+    // Whatever order their containers have, elements and entries are compared by theirs.
+    auto sorted = [](const T& container) {
+      std::vector<const typename T::value_type*> entries;
+      for (const auto& entry : container) entries.push_back(&entry);
+      std::ranges::sort(entries, [](auto* x, auto* y) { return orderOfEntries(*x, *y) < 0; });
+      return entries;
+    };
+    auto left = sorted(a), right = sorted(b);
+    for (size_t i = 0; i < std::min(left.size(), right.size()); ++i) {
+      if (int result = orderOfEntries(*left[i], *right[i])) return result;
+    }
+    return int(left.size() > right.size()) - int(left.size() < right.size());
+  } else if constexpr (ListLike<T>) {
+    for (size_t i = 0; i < std::min<size_t>(a.size(), b.size()); ++i) {
+      if (int result = order(a[i], b[i])) return result;
+    }
+    return int(a.size() > b.size()) - int(a.size() < b.size());
+  } else {
+    return a < b ? -1 : b < a ? 1 : 0;
+  }
+}
 
 // What records and unions do, by the name of the protocol.
 template <typename Self>
@@ -236,12 +329,13 @@ struct Record : detail::ProtocolOperations<Self> {
     return std::apply([&](const auto&... info) { return ((a.*info.member == b.*info.member) && ...); },
                       detail::fieldsOf<Self>.infos);
   }
-  // Member by member, in order. Not for records that hold maps.
-  friend bool operator<(const Self& a, const Self& b) {
-    int order = 0;
-    std::apply([&](const auto&... info) { (void)((order = compare(a.*info.member, b.*info.member)) || ...); },
+  // Member by member, in order.
+  friend bool operator<(const Self& a, const Self& b) { return detail::order(a, b) < 0; }
+  static int order(const Self& a, const Self& b) {
+    int result = 0;
+    std::apply([&](const auto&... info) { (void)((result = detail::order(a.*info.member, b.*info.member)) || ...); },
                detail::fieldsOf<Self>.infos);
-    return order < 0;
+    return result;
   }
 
   // Readers call it before the first field. A record that has something to prepare hides it with its own.
@@ -260,10 +354,6 @@ struct Record : detail::ProtocolOperations<Self> {
  private:
   Self& self() { return static_cast<Self&>(*this); }
   const Self& self() const { return static_cast<const Self&>(*this); }
-  template <typename T>
-  static int compare(const T& a, const T& b) {
-    return a < b ? -1 : b < a ? 1 : 0;
-  }
 };
 
 // At most one of its members. A union names them in the order of their types, each with its field id:
@@ -274,19 +364,22 @@ struct Record : detail::ProtocolOperations<Self> {
 //   };
 //
 // That makes the enumeration PayloadMetadata::Type.
+//
+// A member that contains the union itself, or is large, is named as Boxed<Member>; it is used like any other. Only
+// getIf() shows the box. One that was emptied travels as an empty value, and to use it throws.
 template <typename Self, typename... Members>
 class Union : public detail::ProtocolOperations<Self> {
  public:
   Union() = default;
   Union(const Union&) = default;
-  Union& operator=(const Union&) = default;
+  // The other one may lie inside this one.
+  Union& operator=(const Union& other) { return *this = Union(other); }
   // Leaves the other one empty.
   Union(Union&& other) noexcept : member_(std::move(other.member_)) { other.clear(); }
   Union& operator=(Union&& other) noexcept {
-    if (this != &other) {
-      member_ = std::move(other.member_);
-      other.clear();
-    }
+    auto taken = std::move(other.member_);
+    other.clear();
+    member_ = std::move(taken);
     return *this;
   }
 
@@ -310,7 +403,7 @@ class Union : public detail::ProtocolOperations<Self> {
     auto* member = getIf<Tag>();
     if (!member) [[unlikely]]
       detail::raiseBadUnionFieldAccess();
-    return *member;
+    return detail::unboxed(*member);
   }
   template <auto Tag>
   const auto& get() const {
@@ -324,14 +417,31 @@ class Union : public detail::ProtocolOperations<Self> {
   const auto* getIf() const noexcept {
     return std::get_if<indexOf(Tag)>(&member_);
   }
-  // Makes the member the active one, built anew.
+  // Makes the member the active one, built anew; maybe from what this union holds.
   template <auto Tag, typename... Args>
   auto& emplace(Args&&... args) {
-    return member_.template emplace<indexOf(Tag)>(std::forward<Args>(args)...);
+    constexpr size_t index = indexOf(Tag);
+    using Member = std::variant_alternative_t<index, decltype(member_)>;
+    if constexpr (detail::isOptionalMember<Member>) {
+      using Content = typename Member::value_type;
+      return detail::unboxed(member_.template emplace<index>(Member(Content(std::forward<Args>(args)...))));
+    } else if constexpr (sizeof...(Args) != 0) {
+      return member_.template emplace<index>(Member(std::forward<Args>(args)...));
+    } else {
+      return member_.template emplace<index>();
+    }
   }
 
-  friend bool operator==(const Self& a, const Self& b) { return a.member_ == b.member_; }
-  friend bool operator<(const Self& a, const Self& b) { return a.member_ < b.member_; }
+  friend bool operator==(const Self& a, const Self& b) {
+    return a.member_.index() == b.member_.index() &&
+           a.withBoth(b, true, [](const auto& x, const auto& y) { return x == y; });
+  }
+  // By field id, then by content.
+  friend bool operator<(const Self& a, const Self& b) { return detail::order(a, b) < 0; }
+  static int order(const Self& a, const Self& b) {
+    if (int result = detail::order(static_cast<int32_t>(a.getType()), static_cast<int32_t>(b.getType()))) return result;
+    return a.withBoth(b, 0, [](const auto& x, const auto& y) { return detail::order(x, y); });
+  }
 
   template <typename Reader>
   void read(Reader& reader);
@@ -341,6 +451,10 @@ class Union : public detail::ProtocolOperations<Self> {
   uint32_t serializedSize() const;
 
  private:
+  // False when no member has the id, and the type if one is given.
+  template <typename Reader>
+  bool readMember(Reader& reader, int16_t id, const protocol::TType* type);
+
   // Name and field id of each. A template, since Self is complete only later.
   template <typename U>
   static constexpr const auto& members() {
@@ -353,6 +467,19 @@ class Union : public detail::ProtocolOperations<Self> {
       if (members<Self>()[i].value == static_cast<int32_t>(tag)) return i + 1;
     }
     throw "no member has this tag";
+  }
+  // Calls the function with both contents of the same kind; answers `otherwise` when both are empty.
+  template <typename Result, typename Function>
+  Result withBoth(const Union& other, Result otherwise, Function&& function) const {
+    Result result = otherwise;
+    [&]<size_t... Is>(std::index_sequence<Is...>) {
+      (void)((member_.index() == Is + 1 && (result = function(detail::unboxed(*std::get_if<Is + 1>(&member_)),
+                                                              detail::unboxed(*std::get_if<Is + 1>(&other.member_))),
+                                            true)) ||
+             ...);
+    }
+    (std::index_sequence_for<Members...>());
+    return result;
   }
 
   std::variant<std::monostate, Members...> member_;
