@@ -1,25 +1,55 @@
 #pragma once
 
-#include <mutex>
+#include <atomic>
+#include <cstdint>
+#include <optional>
+#include <type_traits>
 #include <utility>
 
 namespace tavrin {
 
-// A lock for short critical sections that many threads want at once. A section is handed over whole, so that the thread
-// that has the lock could run those that wait. It doesn't: wherever that was measured, with up to eight threads,
-// letting each thread run its own was as fast or faster.
+namespace detail {
+struct MutexWaiter;
+}
+
+// A lock for short critical sections that many threads want at once. The thread that has the lock runs the sections of
+// those that wait, too: so the data stays in one processor's cache, and the lock changes hands once for many sections.
 class DistributedMutex {
  public:
+  constexpr DistributedMutex() = default;
+  DistributedMutex(const DistributedMutex&) = delete;
+  DistributedMutex& operator=(const DistributedMutex&) = delete;
+
   // Runs the section under the lock; its result or exception is the caller's. The section must not use this lock, nor
   // rely on the thread that it runs on.
   template <typename Section>
-  decltype(auto) lockCombining(Section&& section) {
-    std::lock_guard lock(mutex_);
-    return std::forward<Section>(section)();
+  auto lockCombining(Section&& section) {
+    using Result = std::invoke_result_t<Section&>;
+    static_assert(!std::is_reference_v<Result>);
+    if constexpr (std::is_void_v<Result>) {
+      run(section);
+    } else {
+      std::optional<Result> result;
+      auto storeResult = [&] { result.emplace(section()); };
+      run(storeResult);
+      return Result(std::move(*result));
+    }
   }
 
  private:
-  std::mutex mutex_;
+  using Request = void (*)(void* section);
+  struct Handoff;
+
+  template <typename Section>
+  void run(Section& section) {
+    lockAndRun([](void* section) { (*static_cast<Section*>(section))(); },
+               const_cast<void*>(static_cast<const void*>(&section)));
+  }
+  void lockAndRun(Request request, void* section);
+  void unlock(Handoff handoff) noexcept;
+
+  // 0: free. 1: taken, nobody came since the owner looked. Else who came last; each waiter knows the one before it.
+  std::atomic<uintptr_t> state_{0};
 };
 
 }  // namespace tavrin
