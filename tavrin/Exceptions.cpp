@@ -10,7 +10,7 @@
 #include <unistd.h>
 
 #include "tavrin/Conv.h"
-#include "tavrin/net/RetryingCalls.h"
+#include "tavrin/portability/RetryingCalls.h"
 
 namespace tavrin {
 namespace {

@@ -8,9 +8,8 @@
 #include <string_view>
 #include <tuple>
 
-#include <unistd.h>
-
 #include "tavrin/Exceptions.h"
+#include "tavrin/portability/Descriptors.h"
 
 namespace tavrin {
 namespace {
@@ -62,7 +61,7 @@ CacheLocality::CacheLocality(std::vector<std::vector<size_t>> classes)
 
 const CacheLocality& CacheLocality::forThisMachine() {
   static const CacheLocality& locality = *new CacheLocality([] {
-    long count = ::sysconf(_SC_NPROCESSORS_ONLN);
+    long count = portability::sysconf(_SC_NPROCESSORS_ONLN);
     return uniform(count > 0 ? static_cast<size_t>(count) : 32);
   }());
   return locality;

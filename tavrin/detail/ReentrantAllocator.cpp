@@ -2,22 +2,21 @@
 
 #include <new>
 
-#include <sys/mman.h>
-
 #include "tavrin/detail/SafeAssert.h"
+#include "tavrin/portability/Mappings.h"
 
 namespace tavrin::detail {
 namespace {
 
 void* map(size_t size) noexcept {
   TAVRIN_SAFE_CHECK(size, "zero-sized");
-  void* address = ::mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  void* address = portability::mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
   TAVRIN_SAFE_CHECK_ERRNO(address != MAP_FAILED, "mmap failed");
   return address;
 }
 
 void unmap(void* address, size_t size) noexcept {
-  int error = ::munmap(address, size);
+  int error = portability::munmap(address, size);
   TAVRIN_SAFE_CHECK_ERRNO(!error, "munmap failed");
 }
 

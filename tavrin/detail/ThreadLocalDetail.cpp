@@ -4,11 +4,9 @@
 #include <bit>
 #include <utility>
 
-#include <pthread.h>
-
 #include "tavrin/Exceptions.h"
 #include "tavrin/detail/AtFork.h"
-#include "tavrin/portability/ThreadId.h"
+#include "tavrin/portability/Threads.h"
 
 namespace tavrin::threadlocal_detail {
 namespace {
@@ -20,7 +18,7 @@ constinit thread_local ThreadEntry* threadEntries = nullptr;
 pthread_key_t exitKey(void (*onExit)(void*)) {
   static const pthread_key_t key = [&] {
     pthread_key_t created;
-    if (int error = ::pthread_key_create(&created, onExit)) {
+    if (int error = portability::pthread_key_create(&created, onExit)) {
       throwSystemErrorWithCode(error, "pthread_key_create failed");
     }
     return created;
@@ -91,7 +89,7 @@ ThreadEntry& StaticMetaBase::createThreadEntry(StaticMetaBase& registry, ThreadE
   entry->next = threadEntries;
   entry->osThreadId = currentOsThreadId();
   // Only whether there is a value matters: onThreadExit() finds the entries itself.
-  if (int error = ::pthread_setspecific(exitKey(&onThreadExit), &threadEntries)) {
+  if (int error = portability::pthread_setspecific(exitKey(&onThreadExit), &threadEntries)) {
     throwSystemErrorWithCode(error, "pthread_setspecific failed");
   }
   current = threadEntries = entry.get();

@@ -5,7 +5,7 @@
 
 #include <gtest/gtest.h>
 
-#include "tavrin/net/RetryingCalls.h"
+#include "tavrin/net/RetryingSocketCalls.h"
 
 namespace tavrin {
 

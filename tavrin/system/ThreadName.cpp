@@ -2,9 +2,7 @@
 
 #include <fstream>
 
-#include <pthread.h>
-
-#include "tavrin/portability/ThreadId.h"
+#include "tavrin/portability/Threads.h"
 
 namespace tavrin {
 
@@ -16,9 +14,11 @@ std::string nameFile(uint64_t osThreadId) { return "/proc/self/task/" + std::to_
 
 }  // namespace
 
-bool setCurrentThreadName(std::string_view name) {
-  return pthread_setname_np(pthread_self(), std::string(name.substr(0, kLongestName)).c_str()) == 0;
+bool setPthreadName(pthread_t thread, std::string_view name) {
+  return portability::pthread_setname_np(thread, std::string(name.substr(0, kLongestName)).c_str()) == 0;
 }
+
+bool setCurrentThreadName(std::string_view name) { return setPthreadName(portability::pthread_self(), name); }
 
 bool setThreadName(uint64_t osThreadId, std::string_view name) {
   if (osThreadId == currentOsThreadId()) return setCurrentThreadName(name);

@@ -27,6 +27,8 @@ TEST(ThreadName, OwnAndOtherThreadsAreNamedAndReadBack) {
   });
   named.wait();
   EXPECT_EQ(getThreadName(id), "seventeen lette");
+  EXPECT_TRUE(setPthreadName(thread.native_handle(), "by its handle"));
+  EXPECT_EQ(getThreadName(id), "by its handle");
   EXPECT_TRUE(setThreadName(id, "other"));
   done.post();
   thread.join();

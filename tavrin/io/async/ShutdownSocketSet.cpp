@@ -4,7 +4,7 @@
 #include <thread>
 
 #include "tavrin/logging/Log.h"
-#include "tavrin/net/RetryingCalls.h"
+#include "tavrin/net/RetryingSocketCalls.h"
 
 namespace tavrin {
 

@@ -3,12 +3,10 @@
 #include <cerrno>
 #include <cstddef>
 
-#include <fcntl.h>
 #include <sys/file.h>
 #include <sys/uio.h>
-#include <unistd.h>
 
-#include "tavrin/net/NetOps.h"
+#include "tavrin/portability/Descriptors.h"
 
 // Descriptor calls that a signal can't interrupt.
 namespace tavrin {
@@ -45,10 +43,10 @@ ssize_t transferAll(iovec* vectors, int count, off_t offset, Transfer transfer) 
 }  // namespace detail
 
 inline int openRetrying(const char* path, int flags, mode_t mode = 0666) {
-  return detail::retryInterrupted([&] { return ::open(path, flags, mode); });
+  return detail::retryInterrupted([&] { return portability::open(path, flags, mode); });
 }
 inline int fsyncRetrying(int fd) {
-  return detail::retryInterrupted([&] { return ::fsync(fd); });
+  return detail::retryInterrupted([&] { return portability::fsync(fd); });
 }
 inline int fdatasyncRetrying(int fd) {
   return detail::retryInterrupted([&] { return ::fdatasync(fd); });
@@ -60,26 +58,22 @@ inline int dup2Retrying(int fd, int target) {
   return detail::retryInterrupted([&] { return ::dup2(fd, target); });
 }
 inline int ftruncateRetrying(int fd, off_t length) {
-  return detail::retryInterrupted([&] { return ::ftruncate(fd, length); });
+  return detail::retryInterrupted([&] { return portability::ftruncate(fd, length); });
 }
 inline int truncateRetrying(const char* path, off_t length) {
-  return detail::retryInterrupted([&] { return ::truncate(path, length); });
+  return detail::retryInterrupted([&] { return portability::truncate(path, length); });
 }
 inline int flockRetrying(int fd, int operation) {
   return detail::retryInterrupted([&] { return ::flock(fd, operation); });
 }
-inline int shutdownSocketRetrying(NetworkSocket socket, int how) {
-  return detail::retryInterrupted([&] { return netops::shutdown(socket, how); });
-}
 
-inline int closeRetrying(int fd) { return detail::closedDespiteInterrupt(::close(fd)); }
-inline int closeSocketRetrying(NetworkSocket socket) { return detail::closedDespiteInterrupt(netops::close(socket)); }
+inline int closeRetrying(int fd) { return detail::closedDespiteInterrupt(portability::close(fd)); }
 
 inline ssize_t readRetrying(int fd, void* buffer, size_t count) {
-  return detail::retryInterrupted([&] { return ::read(fd, buffer, count); });
+  return detail::retryInterrupted([&] { return portability::read(fd, buffer, count); });
 }
 inline ssize_t preadRetrying(int fd, void* buffer, size_t count, off_t offset) {
-  return detail::retryInterrupted([&] { return ::pread(fd, buffer, count, offset); });
+  return detail::retryInterrupted([&] { return portability::pread(fd, buffer, count, offset); });
 }
 inline ssize_t readvRetrying(int fd, const iovec* vectors, int count) {
   return detail::retryInterrupted([&] { return ::readv(fd, vectors, count); });
@@ -88,10 +82,10 @@ inline ssize_t preadvRetrying(int fd, const iovec* vectors, int count, off_t off
   return detail::retryInterrupted([&] { return ::preadv(fd, vectors, count, offset); });
 }
 inline ssize_t writeRetrying(int fd, const void* buffer, size_t count) {
-  return detail::retryInterrupted([&] { return ::write(fd, buffer, count); });
+  return detail::retryInterrupted([&] { return portability::write(fd, buffer, count); });
 }
 inline ssize_t pwriteRetrying(int fd, const void* buffer, size_t count, off_t offset) {
-  return detail::retryInterrupted([&] { return ::pwrite(fd, buffer, count, offset); });
+  return detail::retryInterrupted([&] { return portability::pwrite(fd, buffer, count, offset); });
 }
 inline ssize_t writevRetrying(int fd, const iovec* vectors, int count) {
   return detail::retryInterrupted([&] { return ::writev(fd, vectors, count); });
@@ -103,18 +97,20 @@ inline ssize_t pwritevRetrying(int fd, const iovec* vectors, int count, off_t of
 // These go on until everything is moved or the file ends, and answer the bytes moved; -1 after any other failure. The
 // array forms use the array up: it shows how far they got.
 inline ssize_t readvAllRetrying(int fd, iovec* vectors, int count) {
-  return detail::transferAll(vectors, count, 0, [fd](void* data, size_t n, off_t) { return ::read(fd, data, n); });
+  return detail::transferAll(vectors, count, 0,
+                             [fd](void* data, size_t n, off_t) { return portability::read(fd, data, n); });
 }
 inline ssize_t preadvAllRetrying(int fd, iovec* vectors, int count, off_t offset) {
   return detail::transferAll(vectors, count, offset,
-                             [fd](void* data, size_t n, off_t at) { return ::pread(fd, data, n, at); });
+                             [fd](void* data, size_t n, off_t at) { return portability::pread(fd, data, n, at); });
 }
 inline ssize_t writevAllRetrying(int fd, iovec* vectors, int count) {
-  return detail::transferAll(vectors, count, 0, [fd](void* data, size_t n, off_t) { return ::write(fd, data, n); });
+  return detail::transferAll(vectors, count, 0,
+                             [fd](void* data, size_t n, off_t) { return portability::write(fd, data, n); });
 }
 inline ssize_t pwritevAllRetrying(int fd, iovec* vectors, int count, off_t offset) {
   return detail::transferAll(vectors, count, offset,
-                             [fd](void* data, size_t n, off_t at) { return ::pwrite(fd, data, n, at); });
+                             [fd](void* data, size_t n, off_t at) { return portability::pwrite(fd, data, n, at); });
 }
 inline ssize_t readAllRetrying(int fd, void* buffer, size_t count) {
   iovec whole{buffer, count};
