@@ -49,15 +49,6 @@ MessageHeader readHeader(const tavrin::IOBuf& message) {
   return header;
 }
 
-// Never null.
-Payload trimStart(Payload message, size_t size) {
-  tavrin::IOBufQueue queue;
-  queue.append(std::move(message));
-  queue.trimStart(size);
-  Payload rest = queue.move();
-  return rest ? std::move(rest) : tavrin::IOBuf::create(0);
-}
-
 bool canTakeHeader(const Payload& payload, size_t bound) {
   return payload && !payload->isChained() && payload->headroom() >= bound && !payload->isSharedSingle();
 }
@@ -142,7 +133,7 @@ std::pair<MessageType, Payload> extractEnvelopePayload(Payload message, bool inc
   }
   if (includeEnvelope && sequenceId == 0) return {header.type, std::move(message)};
 
-  if (header.size > 0) message = trimStart(std::move(message), header.size);
+  if (header.size > 0) message = dropFront(std::move(message), header.size);
   if (!includeEnvelope) return {header.type, std::move(message)};
 
   if (!isKnownProtocol(protocolId)) {
@@ -206,7 +197,7 @@ std::optional<StrippedEnvelope> stripEnvelope(Payload&& message) {
   try {
     MessageHeader header = readMessageHeader(protocolId, *message);
     return StrippedEnvelope{protocolId, header.type, std::move(header.methodName),
-                            trimStart(std::move(message), header.size)};
+                            dropFront(std::move(message), header.size)};
   } catch (const std::exception& exception) {
     TAVRIN_LOG(ERROR) << "Invalid envelope: " << exception.what();
     return std::nullopt;

@@ -54,7 +54,7 @@ struct ChainOutput {
   std::unique_ptr<IOBuf> finish() {
     IOBuf* last = chain->prev();
     last->trimDataEnd(range.size());
-    if (last->empty() && last != chain.get()) last->unlinkSingle();
+    if (last->empty() && last != chain.get()) last->unlinkSingle().reset();
     return std::move(chain);
   }
 

@@ -344,7 +344,7 @@ IOBuf& IOBuf::operator=(IOBuf&& other) noexcept {
 }
 
 void IOBuf::deleteOtherElements() noexcept {
-  while (next_ != this) next_->unlinkSingle();
+  while (next_ != this) next_->unlinkSingle().reset();
 }
 
 void IOBuf::advanceData(size_t n) noexcept {
@@ -462,7 +462,7 @@ void IOBuf::coalesceIntoNewBuffer(size_t headroom, size_t length, IOBuf* end, si
   buf_ = separate.buffer;
   data_ = separate.buffer + headroom;
   length_ = length;
-  while (next_ != end) next_->unlinkSingle();
+  while (next_ != end) next_->unlinkSingle().reset();
 }
 
 bool IOBuf::isChainManaged() const noexcept {
@@ -641,6 +641,16 @@ std::unique_ptr<IOBuf> IOBuf::adoptIoVectors(const iovec* vectors, size_t count,
   return chainOf(vectors, count, [&](const iovec& vector) {
     return adoptBuffer(vector.iov_base, vector.iov_len, 0, vector.iov_len, freeFunction, userData, freeOnError);
   });
+}
+
+std::unique_ptr<IOBuf> dropFront(std::unique_ptr<IOBuf> chain, size_t n) noexcept {
+  if (!chain) return nullptr;
+  while (n >= chain->length() && chain->isChained()) {
+    n -= chain->length();
+    chain = chain->popHead();
+  }
+  chain->trimDataStart(std::min(n, chain->length()));
+  return chain;
 }
 
 // ---- Contents

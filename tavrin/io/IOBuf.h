@@ -132,7 +132,7 @@ class IOBuf {
   // Links the chain in front of this element: called on a head, at the chain's end. Returns the other chain's head.
   IOBuf* appendChainAtTail(std::unique_ptr<IOBuf>&& chain) noexcept;
   // Takes this element out of its ring; the caller owns it then.
-  std::unique_ptr<IOBuf> unlinkSingle() noexcept;
+  [[nodiscard]] std::unique_ptr<IOBuf> unlinkSingle() noexcept;
   // Takes the head out of its ring and returns the rest, null when there is none.
   std::unique_ptr<IOBuf> popHead() noexcept;
 
@@ -230,6 +230,9 @@ class IOBuf {
   IOBuf* prev_ = this;
   SharedInfo* sharedInfo_ = nullptr;
 };
+
+// The chain without its first n bytes. Null only when the chain was: of one used up, an empty element stays.
+std::unique_ptr<IOBuf> dropFront(std::unique_ptr<IOBuf> chain, size_t n) noexcept;
 
 // Told when a buffer goes (freed), or leaves its storage record for another owner (released). Destroyed right after.
 class IOBuf::StorageObserver {

@@ -282,7 +282,7 @@ size_t IOBufQueue::trimEndAtMost(size_t n) {
     if (tail == head_.get()) {
       head_ = nullptr;
     } else {
-      tail->unlinkSingle();
+      tail->unlinkSingle().reset();
     }
     chainLength_ -= length;
     left -= length;

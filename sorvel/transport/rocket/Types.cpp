@@ -68,14 +68,4 @@ void Payload::append(Payload&& fragment) {
   metadataAndDataSize_ += size;
 }
 
-std::unique_ptr<IOBuf> dropFront(std::unique_ptr<IOBuf> chain, size_t n) noexcept {
-  if (!chain) return nullptr;
-  while (n >= chain->length() && chain->isChained()) {
-    n -= chain->length();
-    chain = chain->popHead();
-  }
-  chain->trimDataStart(std::min(n, chain->length()));
-  return chain;
-}
-
 }  // namespace sorvel::rocket

@@ -129,7 +129,4 @@ class RocketException : public std::exception {
 // The largest payload that is joined from fragments, or uncompressed, of what a peer sends.
 inline constexpr uint64_t kMaxReceivedPayload = uint64_t{1} << 30;
 
-// The chain without its first n bytes. Null only when the chain was: of one used up, an empty element stays.
-std::unique_ptr<tavrin::IOBuf> dropFront(std::unique_ptr<tavrin::IOBuf> chain, size_t n) noexcept;
-
 }  // namespace sorvel::rocket
