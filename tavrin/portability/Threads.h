@@ -7,8 +7,7 @@
 
 #include "tavrin/portability/ThreadId.h"
 
-// Threads, their locks and their own data, as POSIX has them. Results are 0 or an error number; only for a null
-// argument nothing is promised.
+// Threads, their locks and their own data, as POSIX has them: a result other than 0 is an error number.
 namespace tavrin::portability {
 
 using ::pthread_attr_init;

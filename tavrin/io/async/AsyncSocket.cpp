@@ -1,8 +1,6 @@
 #include "tavrin/io/async/AsyncSocket.h"
 
 #include <algorithm>
-#include <array>
-#include <atomic>
 #include <cerrno>
 #include <climits>
 #include <cstdlib>
@@ -21,15 +19,7 @@ namespace tavrin {
 
 namespace {
 
-std::array<std::atomic<void (*)(AsyncSocket*)>, 4> constructorCallbacks;
-
-void runConstructorCallbacks(AsyncSocket* socket) {
-  for (const auto& callback : constructorCallbacks) {
-    auto* function = callback.load(std::memory_order_acquire);
-    if (!function) return;
-    function(socket);
-  }
-}
+using ConstructorCallbacks = detail::ConstructorCallbackList<AsyncSocket>;
 
 const AsyncSocketException& getSocketClosedLocallyEx() {
   static const auto* const exception =
@@ -54,17 +44,11 @@ AsyncSocket::SendMsgParamsCallback* AsyncSocket::SendMsgParamsCallback::getDefau
   return instance;
 }
 
-bool AsyncSocket::addConstructorCallback(void (*callback)(AsyncSocket*)) {
-  for (auto& place : constructorCallbacks) {
-    void (*empty)(AsyncSocket*) = nullptr;
-    if (place.compare_exchange_strong(empty, callback, std::memory_order_release)) return true;
-  }
-  return false;
-}
+bool AsyncSocket::addConstructorCallback(void (*callback)(AsyncSocket*)) { return ConstructorCallbacks::add(callback); }
 
 AsyncSocket::AsyncSocket(EventBase* base)
-    : eventBase_(base), writeTimeout_(*this, base), ioHandler_(*this, base, NetworkSocket()) {
-  runConstructorCallbacks(this);
+    : eventBase_(base), writeTimeout_(*this, base), ioHandler_(*this, base, NetworkSocket()), zeroCopyBuffers_(0) {
+  ConstructorCallbacks::run(this);
   TAVRIN_VLOG(5) << "new AsyncSocket(" << this << ", evb=" << base << ")";
 }
 
@@ -76,11 +60,11 @@ AsyncSocket::AsyncSocket(EventBase* base, NetworkSocket socket, uint32_t zeroCop
       writeTimeout_(*this, base),
       ioHandler_(*this, base, socket),
       establishedTime_(establishedTime),
-      zeroCopyBufId_(zeroCopyBufId) {
+      zeroCopyBuffers_(zeroCopyBufId) {
   if (peer) peerAddress_ = *peer;
-  runConstructorCallbacks(this);
+  ConstructorCallbacks::run(this);
   TAVRIN_VLOG(5) << "new AsyncSocket(" << this << ", evb=" << base << ", fd=" << fd_
-                 << ", zeroCopyBufId=" << zeroCopyBufId_ << ")";
+                 << ", zeroCopyBufId=" << zeroCopyBuffers_.nextId() << ")";
   if (calls().setSocketCloseOnExec(fd_) != 0) {
     const int error = errno;
     throw AsyncSocketException(AsyncSocketException::INTERNAL_ERROR, withAddr("failed to set close-on-exec flag"),
@@ -89,7 +73,8 @@ AsyncSocket::AsyncSocket(EventBase* base, NetworkSocket socket, uint32_t zeroCop
 }
 
 AsyncSocket::AsyncSocket(AsyncSocket* old)
-    : state_(old->state_),
+    : byteEvents_(old->byteEvents_),
+      state_(old->state_),
       fd_(old->getNetworkSocket()),
       peerAddress_(old->peerAddress_),
       eventBase_(old->getEventBase()),
@@ -98,7 +83,6 @@ AsyncSocket::AsyncSocket(AsyncSocket* old)
       preReceivedData_(std::move(old->preReceivedData_)),
       netopsDispatcher_(old->netopsDispatcher_),
       tcpInfoDispatcher_(old->tcpInfoDispatcher_),
-      observers_(std::exchange(old->observers_, {})),
       appBytesWritten_(old->appBytesWritten_),
       rawBytesWritten_(old->rawBytesWritten_),
       totalAppBytesScheduledForWrite_(old->appBytesWritten_),
@@ -106,17 +90,17 @@ AsyncSocket::AsyncSocket(AsyncSocket* old)
       connectEndTime_(old->connectEndTime_),
       establishedTime_(old->establishedTime_),
       connectTimeout_(old->connectTimeout_),
-      zeroCopyBufId_(old->zeroCopyBufId_),
+      zeroCopyBuffers_(old->zeroCopyBuffers_.nextId()),
       tfoEnabled_(old->tfoEnabled_) {
-  runConstructorCallbacks(this);
+  observers_.takeObserversOf(old->observers_);
+  ConstructorCallbacks::run(this);
   old->detachNetworkSocket();
   TAVRIN_VLOG(5) << "move AsyncSocket(" << old << "->" << this << ", evb=" << eventBase_ << ", fd=" << fd_
-                 << ", zeroCopyBufId=" << zeroCopyBufId_ << ")";
+                 << ", zeroCopyBufId=" << zeroCopyBuffers_.nextId() << ")";
   if (connecting() && updateEventRegistration(EventHandler::WRITE, 0) && connectTimeout_ > 0) {
     writeTimeout_.scheduleTimeout(static_cast<uint32_t>(connectTimeout_));
   }
   old->lifecycleObservers_.tell([&](LifecycleObserver& observer) { observer.onMoved(old, this); });
-  observers_.tell([&](AsyncSocketObserver& observer) { observer.onObjectMoved(old, this); });
 }
 
 AsyncSocket::AsyncSocket(EventBase* base, const SocketAddress& address, uint32_t connectTimeout, bool useZeroCopy)
@@ -133,7 +117,6 @@ AsyncSocket::~AsyncSocket() {
   TAVRIN_VLOG(7) << "actual destruction of AsyncSocket(this=" << this << ", evb=" << eventBase_ << ", fd=" << fd_
                  << ", state=" << int(state_) << ")";
   lifecycleObservers_.tell([this](LifecycleObserver& observer) { observer.onDestroyed(this); });
-  observers_.tell([this](AsyncSocketObserver& observer) { observer.onObjectDestroyed(this); });
 }
 
 void AsyncSocket::destroy() {
@@ -476,8 +459,9 @@ void AsyncSocket::stopIo() {
 
 void AsyncSocket::closeFd() {
   tellObservers([&](AsyncSocketObserverInterface& observer) { observer.onClose(this); });
+  if (!fd_.valid()) return;
+  drainZeroCopyQueue();
   const NetworkSocket socket = std::exchange(fd_, NetworkSocket());
-  if (!socket.valid()) return;
   if (auto set = shutdownSocketSet_.lock()) {
     set->close(socket);
   } else {
@@ -663,43 +647,49 @@ bool AsyncSocket::readable() const { return fd_.valid() && (hasPreReceivedData()
 
 bool AsyncSocket::writable() const { return pollNow(POLLOUT); }
 
+bool AsyncSocket::hasDescriptorFor(const char* function) const {
+  if (fd_.valid()) return true;
+  TAVRIN_VLOG(4) << "AsyncSocket::" << function << "() called on non-open socket " << this << "(state=" << int(state_)
+                 << ")";
+  return false;
+}
+
 int AsyncSocket::setOption(int level, int option, const void* value, socklen_t length, const char* function,
-                           const char* name) {
-  if (!fd_.valid()) {
-    TAVRIN_VLOG(4) << "AsyncSocket::" << function << "() called on non-open socket " << this << "(state=" << int(state_)
-                   << ")";
-    return EINVAL;
-  }
+                           const char* failure) {
+  if (!hasDescriptorFor(function)) return EINVAL;
   if (calls().setsockopt(fd_, level, option, value, length) == 0) return 0;
   const int error = errno;
-  TAVRIN_VLOG(2) << "failed to update " << name << " option on AsyncSocket " << this << " (fd=" << fd_
-                 << ", state=" << int(state_) << "): " << errnoDescription(error);
+  TAVRIN_VLOG(2) << fmt::format(fmt::runtime(failure), fmt::ptr(this)) << "(fd=" << fd_ << ", state=" << int(state_)
+                 << "): " << errnoDescription(error);
   return error;
 }
 
 int AsyncSocket::setNoDelay(bool noDelay) {
   const int value = noDelay;
-  return setOption(IPPROTO_TCP, TCP_NODELAY, &value, sizeof(value), "setNoDelay", "TCP_NODELAY");
+  return setOption(IPPROTO_TCP, TCP_NODELAY, &value, sizeof(value), "setNoDelay",
+                   "failed to update TCP_NODELAY option on AsyncSocket {} ");
 }
 
 int AsyncSocket::setCongestionFlavor(const std::string& name) {
   return setOption(IPPROTO_TCP, TCP_CONGESTION, name.c_str(), static_cast<socklen_t>(name.size() + 1),
-                   "setCongestionFlavor", "TCP_CONGESTION");
+                   "setCongestionFlavor", "failed to update TCP_CONGESTION option on AsyncSocket {}");
 }
 
 int AsyncSocket::setSendBufSize(size_t bytes) {
   const int value = static_cast<int>(std::min<size_t>(bytes, INT_MAX));
-  return setOption(SOL_SOCKET, SO_SNDBUF, &value, sizeof(value), "setSendBufSize", "SO_SNDBUF");
+  return setOption(SOL_SOCKET, SO_SNDBUF, &value, sizeof(value), "setSendBufSize",
+                   "failed to update SO_SNDBUF option on AsyncSocket{}");
 }
 
 int AsyncSocket::setRecvBufSize(size_t bytes) {
   const int value = static_cast<int>(std::min<size_t>(bytes, INT_MAX));
-  return setOption(SOL_SOCKET, SO_RCVBUF, &value, sizeof(value), "setRecvBufSize", "SO_RCVBUF");
+  return setOption(SOL_SOCKET, SO_RCVBUF, &value, sizeof(value), "setRecvBufSize",
+                   "failed to update SO_RCVBUF option on AsyncSocket{}");
 }
 
-int AsyncSocket::setQuickAck(bool) { return fd_.valid() ? ENOSYS : EINVAL; }
+int AsyncSocket::setQuickAck(bool) { return hasDescriptorFor("setQuickAck") ? ENOSYS : EINVAL; }
 
-int AsyncSocket::setTCPProfile(int) { return fd_.valid() ? ENOSYS : EINVAL; }
+int AsyncSocket::setTCPProfile(int) { return hasDescriptorFor("setTCPProfile") ? ENOSYS : EINVAL; }
 
 int AsyncSocket::setSockOpt(int level, int option, const void* value, socklen_t length) {
   return calls().setsockopt(fd_, level, option, value, length);

@@ -15,6 +15,7 @@
 #include "tavrin/io/async/AsyncTimeout.h"
 #include "tavrin/io/async/EventBase.h"
 #include "tavrin/io/async/EventHandler.h"
+#include "tavrin/io/async/ZeroCopyBuffers.h"
 #include "tavrin/net/NetOps.h"
 #include "tavrin/net/TcpInfo.h"
 
@@ -88,6 +89,13 @@ class AsyncSocket : public AsyncSocketTransport {
     virtual void evbDetached(AsyncSocket* socket) = 0;
   };
 
+  // What becomes of buffers that the system still reads when the socket closes.
+  struct ZeroCopyDrainConfig {
+    std::chrono::milliseconds wait{1000};  // until they are freed
+    uint16_t lingerSeconds = 0;
+    bool setLinger = false;  // sets SO_LINGER to that time
+  };
+
   using LifecycleObserver = AsyncSocketLifecycleObserver;
 
   // Told when writes begin to wait, and when none waits any more.
@@ -151,7 +159,6 @@ class AsyncSocket : public AsyncSocketTransport {
   std::unique_ptr<IOBuf> takePreReceivedData() override { return std::move(preReceivedData_); }
   virtual void setReadAncillaryDataCB(ReadAncillaryDataCallback* callback);
   virtual ReadAncillaryDataCallback* getReadAncillaryDataCallback() const { return readAncillaryDataCallback_; }
-  void setRecvmsgEventCallback(void* callback) override { ioHandler_.setRecvmsgCallback(callback); }
   // Not supported: a callback is told so at once, and a socket in use fails.
   virtual void setErrMessageCB(ErrMessageCallback* callback);
   virtual ErrMessageCallback* getErrMessageCallback() const { return nullptr; }
@@ -168,6 +175,14 @@ class AsyncSocket : public AsyncSocketTransport {
   virtual void setSendMsgParamCB(SendMsgParamsCallback* callback) { sendMsgParamsCallback_ = callback; }
   virtual SendMsgParamsCallback* getSendMsgParamsCB() const { return sendMsgParamsCallback_; }
   void setEgressBufferCallback(EgressBufferCallback* callback) { egressBufferCallback_ = callback; }
+  // Sending without copying is not offered: setZeroCopy() answers false. A socket that does offer it follows these.
+  bool getZeroCopy() const override { return zeroCopyEnabled_; }
+  void setZeroCopyEnablePredicate(Function<bool(const std::unique_ptr<IOBuf>&)> predicate) override {
+    zeroCopyEnablePredicate_ = std::move(predicate);
+  }
+  // How many writes are copied after the system ran out of room for others. 0: all from then on.
+  void setZeroCopyReenableThreshold(size_t writes) { zeroCopyReenableThreshold_ = writes; }
+  void setZeroCopyDrainConfig(const ZeroCopyDrainConfig& config) { zeroCopyDrainConfig_ = config; }
 
   // State.
   bool good() const override;
@@ -222,11 +237,15 @@ class AsyncSocket : public AsyncSocketTransport {
   virtual bool removeLifecycleObserver(LifecycleObserver* observer);
   virtual std::vector<LifecycleObserver*> getLifecycleObservers() const { return lifecycleObservers_.list(); }
   // False when it is there already.
-  bool addObserver(AsyncSocketObserver* observer) { return addObserver(ObserverList::notOwned(observer)); }
-  bool addObserver(std::shared_ptr<AsyncSocketObserver> observer);
-  bool removeObserver(AsyncSocketObserver* observer);
-  bool removeObserver(const std::shared_ptr<AsyncSocketObserver>& observer) { return removeObserver(observer.get()); }
-  size_t observerCount() const { return observers_.list().size(); }
+  bool addObserver(AsyncSocketObserver* observer) { return observers_.addObserver(observer); }
+  bool addObserver(std::shared_ptr<AsyncSocketObserver> observer) {
+    return observers_.addObserver(std::move(observer));
+  }
+  bool removeObserver(AsyncSocketObserver* observer) { return observers_.removeObserver(observer); }
+  bool removeObserver(const std::shared_ptr<AsyncSocketObserver>& observer) {
+    return observers_.removeObserver(observer);
+  }
+  size_t observerCount() const { return observers_.numObservers(); }
 
   size_t getAppBytesWritten() const override { return appBytesWritten_; }
   size_t getRawBytesWritten() const override { return rawBytesWritten_; }
@@ -288,12 +307,14 @@ class AsyncSocket : public AsyncSocketTransport {
   virtual void invokeConnectAttempt();
   virtual void invokeConnectSuccess();
   virtual void invokeConnectErr(const AsyncSocketException& exception);
-  // Not supported: tells those who asked for them.
+  // Not supported: tells those who asked for them. A socket that does support them sets byteEvents_.enabled.
   virtual void enableByteEvents();
+  void failByteEvents(const AsyncSocketException& exception);
   virtual void handleConnect() noexcept;
   virtual void handleInitialReadWrite() noexcept;
 
-  virtual size_t handleErrMessages() noexcept { return 0; }
+  // There are none.
+  virtual size_t handleErrMessages() noexcept;
   virtual void handleRead() noexcept;
   virtual void checkForImmediateRead() noexcept;
   virtual void prepareReadBuffer(void** buffer, size_t* length);
@@ -310,6 +331,17 @@ class AsyncSocket : public AsyncSocketTransport {
   virtual ssize_t tfoSendMsg(NetworkSocket socket, msghdr* message, int flags);
   // Gives a written chain back to its writer, or frees it.
   virtual void releaseRetainedBuffer(std::unique_ptr<IOBuf> chain, ReleaseBufferCallback* callback);
+
+  // For sockets that offer to send without copying. Their handleErrMessages() releases what the system has read.
+  bool isZeroCopyRequest(uint32_t flags) const { return zeroCopyEnabled_ && (flags & WriteFlags::ZERO_COPY); }
+  void releaseZeroCopyBuf(uint32_t id);
+  bool zeroCopyEnabled_ = false;
+
+  struct ByteEvents {
+    bool enabled = false;
+    std::optional<AsyncSocketException> failure;  // once somebody asked for them in vain
+  };
+  ByteEvents byteEvents_;
 
  private:
   enum ShutdownFlags : uint8_t { SHUT_WRITE_PENDING = 1, SHUT_WRITE = 2, SHUT_READ = 4 };
@@ -332,10 +364,6 @@ class AsyncSocket : public AsyncSocketTransport {
    public:
     IoHandler(AsyncSocket& socket, EventBase* base, NetworkSocket fd) : EventHandler(base, fd), socket_(socket) {}
     void handlerReady(uint16_t events) noexcept override { socket_.ioRead(events); }
-    void setRecvmsgCallback(void* callback) {
-      event_.callbackKind = callback ? 2 : 0;
-      event_.callback = callback;
-    }
 
    private:
     AsyncSocket& socket_;
@@ -354,15 +382,15 @@ class AsyncSocket : public AsyncSocketTransport {
   class BytesWriteRequest;
   class BackendReceive;
 
-  using ObserverList = detail::ObserverList<AsyncSocketObserver>;
-
   netops::Dispatcher& calls() const { return netopsDispatcher_ ? *netopsDispatcher_ : *netops::defaultDispatcher(); }
   // "this=0x..., fd=..., state=..." for logs.
   std::string describe() const;
   // The message with the peer's address behind it.
   std::string withAddr(const std::string& message) const;
   void fillAddress(SocketAddress& cache, int (netops::Dispatcher::*query)(NetworkSocket, sockaddr*, socklen_t*)) const;
-  int setOption(int level, int option, const void* value, socklen_t length, const char* function, const char* name);
+  bool hasDescriptorFor(const char* function) const;
+  // `failure`: the start of the log line, with this socket's address for {}.
+  int setOption(int level, int option, const void* value, socklen_t length, const char* function, const char* failure);
   bool pollNow(short events) const;
 
   void openSocket(const SocketOptionMap& options, const SocketAddress& bindAddress);
@@ -390,12 +418,18 @@ class AsyncSocket : public AsyncSocketTransport {
   std::unique_ptr<WriteRequest> popWriteRequest();
   void waitToWrite(const char* function, const char* timeoutFailure);
   void writeQueueEmptied();
+  void adjustZeroCopyFlags(uint32_t& flags);
+  // The writer is done with the chain; the system may still read it.
+  void finishWithBuffer(std::unique_ptr<IOBuf> chain, ReleaseBufferCallback* callback);
+  void drainZeroCopyQueue();
   WriteResult connectInsteadOfFastOpen(int error, const sockaddr* address, socklen_t length);
 
   template <typename Event>
   void tellObservers(Event event) {
     lifecycleObservers_.tell(event);
-    observers_.tell(event);
+    if (observers_.numObservers() > 0) {
+      observers_.tell([&](AsyncSocketObserver& observer, AsyncSocket&) { event(observer); });
+    }
   }
   // Asks the observers about a send. `room` is for the vectors, should the send end earlier.
   void applyPreWriteRequests(const iovec*& vectors, size_t& count, uint32_t& flags, iovec* room);
@@ -445,9 +479,7 @@ class AsyncSocket : public AsyncSocketTransport {
   std::weak_ptr<ShutdownSocketSet> shutdownSocketSet_;
   std::shared_ptr<netops::Dispatcher> netopsDispatcher_;
   std::shared_ptr<TcpInfoDispatcher> tcpInfoDispatcher_;
-  detail::ObserverList<LifecycleObserver> lifecycleObservers_;
-  ObserverList observers_;
-  std::unique_ptr<AsyncSocketException> byteEventsFailure_;  // once somebody asked for them
+  detail::LifecycleObserverList lifecycleObservers_;
 
   size_t appBytesReceived_ = 0;
   size_t appBytesWritten_ = 0;
@@ -460,12 +492,20 @@ class AsyncSocket : public AsyncSocketTransport {
   std::optional<TimePoint> establishedTime_;
   int connectTimeout_ = 0;
   uint32_t sendTimeout_ = 0;
-  uint32_t zeroCopyBufId_ = 0;
+
+  ZeroCopyBuffers zeroCopyBuffers_;
+  ZeroCopyDrainConfig zeroCopyDrainConfig_;
+  Function<bool(const std::unique_ptr<IOBuf>&)> zeroCopyEnablePredicate_;
+  size_t zeroCopyReenableThreshold_ = 0;
+  size_t zeroCopyReenableCounter_ = 0;
 
   bool readingEnded_ = false;  // by the peer or by an error
   bool closeOnFailedWrite_ = true;
   bool tfoEnabled_ = false;
   bool trackingFlag_ = false;
+
+  // Last, so that its observers hear of the destruction while the rest is there.
+  AsyncSocketObserverContainer observers_{this};
 };
 
 // The part of the vectors from byte `start` to byte `end`, both included, counted over all of them. The destination

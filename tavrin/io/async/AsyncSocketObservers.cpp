@@ -6,11 +6,13 @@
 namespace tavrin {
 
 void AsyncSocket::addLifecycleObserver(LifecycleObserver* observer) {
-  TAVRIN_CHECK(lifecycleObservers_.add(lifecycleObservers_.notOwned(observer)));
+  TAVRIN_CHECK(lifecycleObservers_.add(observer));
   observer->onObserverAttached(this);
   if (!observer->config().byteEvents) return;
-  if (byteEventsFailure_) {
-    observer->onByteEventsUnavailable(this, *byteEventsFailure_);
+  if (byteEvents_.failure) {
+    observer->onByteEventsUnavailable(this, *byteEvents_.failure);
+  } else if (byteEvents_.enabled) {
+    observer->onByteEventsEnabled(this);
   } else if (state_ == SocketState::ESTABLISHED) {
     enableByteEvents();
   }
@@ -22,24 +24,16 @@ bool AsyncSocket::removeLifecycleObserver(LifecycleObserver* observer) {
   return true;
 }
 
-bool AsyncSocket::addObserver(std::shared_ptr<AsyncSocketObserver> observer) {
-  if (!observers_.add(observer)) return false;
-  observer->onAttached(this);
-  return true;
-}
-
-bool AsyncSocket::removeObserver(AsyncSocketObserver* observer) {
-  const auto removed = observers_.remove(observer);
-  if (removed) removed->onDetached(this);
-  return removed != nullptr;
-}
-
 void AsyncSocket::enableByteEvents() {
-  if (byteEventsFailure_) return;
-  byteEventsFailure_ = std::make_unique<AsyncSocketException>(
-      AsyncSocketException::NOT_SUPPORTED, withAddr("failed to enable byte events: platform not supported"));
-  lifecycleObservers_.tell([this](LifecycleObserver& observer) {
-    if (observer.config().byteEvents) observer.onByteEventsUnavailable(this, *byteEventsFailure_);
+  if (byteEvents_.enabled || byteEvents_.failure) return;
+  failByteEvents(AsyncSocketException(AsyncSocketException::NOT_SUPPORTED,
+                                      withAddr("failed to enable byte events: platform not supported")));
+}
+
+void AsyncSocket::failByteEvents(const AsyncSocketException& exception) {
+  byteEvents_.failure.emplace(exception);
+  lifecycleObservers_.tell([&](LifecycleObserver& observer) {
+    if (observer.config().byteEvents) observer.onByteEventsUnavailable(this, exception);
   });
 }
 

@@ -5,12 +5,11 @@
 #include <cstddef>
 #include <cstdint>
 #include <limits>
-#include <memory>
-#include <utility>
 #include <vector>
 
 #include <sys/uio.h>
 
+#include "tavrin/ObserverContainer.h"
 #include "tavrin/io/async/AsyncSocketException.h"
 
 namespace tavrin {
@@ -101,39 +100,34 @@ class AsyncSocketLifecycleObserver : public AsyncSocketObserverInterface {
   const Config config_;
 };
 
-// Follows the connection when it goes over to another socket.
-class AsyncSocketObserver : public AsyncSocketObserverInterface {
- public:
-  virtual void onAttached(AsyncSocket*) noexcept {}
-  virtual void onDetached(AsyncSocket*) noexcept {}
-  virtual void onObjectDestroyed(AsyncSocket*) noexcept {}
-  virtual void onObjectMoved(AsyncSocket* /*from*/, AsyncSocket* /*to*/) noexcept {}
-};
+// Observers that follow the connection when it goes over to another socket. The socket's events reach all of them,
+// whatever they subscribed to.
+using AsyncSocketObserverContainer = ObserverContainer<AsyncSocketObserverInterface, AsyncSocket>;
+using AsyncSocketObserver = AsyncSocketObserverContainer::Observer;
 
 namespace detail {
 
-// Observers in the order in which they came. They may come and go while they are told something.
-template <typename Observer>
-class ObserverList {
+// In the order in which they came. They may come and go while they are told something.
+class LifecycleObserverList {
  public:
-  using Reference = std::shared_ptr<Observer>;
-
-  // For observers that their owner keeps.
-  static Reference notOwned(Observer* observer) { return Reference(std::shared_ptr<void>(), observer); }
+  using Observer = AsyncSocketLifecycleObserver;
 
   // False when it is there already.
-  bool add(Reference observer) {
-    if (find(observer.get()) != observers_.end()) return false;
-    observers_.push_back(std::move(observer));
+  bool add(Observer* observer) {
+    if (std::find(observers_.begin(), observers_.end(), observer) != observers_.end()) return false;
+    observers_.push_back(observer);
     return true;
   }
-  // Null when it wasn't there.
-  Reference remove(const Observer* observer) {
-    auto found = find(observer);
-    if (found == observers_.end()) return nullptr;
-    Reference removed = std::move(*found);
-    if (telling_ == 0) observers_.erase(found);
-    return removed;
+  // False when it wasn't there.
+  bool remove(Observer* observer) {
+    const auto found = std::find(observers_.begin(), observers_.end(), observer);
+    if (found == observers_.end()) return false;
+    if (telling_ == 0) {
+      observers_.erase(found);
+    } else {
+      *found = nullptr;
+    }
+    return true;
   }
   bool empty() const { return observers_.empty(); }
   template <typename F>
@@ -141,25 +135,18 @@ class ObserverList {
     if (empty()) return;
     ++telling_;
     for (size_t i = 0; i < observers_.size(); ++i) {
-      if (const Reference observer = observers_[i]) event(*observer);
+      if (Observer* const observer = observers_[i]) event(*observer);
     }
     if (--telling_ == 0) std::erase(observers_, nullptr);
   }
   std::vector<Observer*> list() const {
-    std::vector<Observer*> all;
-    for (const Reference& observer : observers_) {
-      if (observer) all.push_back(observer.get());
-    }
+    std::vector<Observer*> all = observers_;
+    std::erase(all, nullptr);
     return all;
   }
 
  private:
-  auto find(const Observer* observer) {
-    return std::find_if(observers_.begin(), observers_.end(),
-                        [observer](const Reference& held) { return held.get() == observer; });
-  }
-
-  std::vector<Reference> observers_;  // null: removed meanwhile
+  std::vector<Observer*> observers_;  // null: removed meanwhile
   int telling_ = 0;
 };
 

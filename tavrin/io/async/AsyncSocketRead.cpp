@@ -105,6 +105,7 @@ void AsyncSocket::ioRead(uint16_t events) noexcept {
 // Nobody reads the error queue, but the socket stays ready for everything as long as something waits there. Unix
 // sockets have none and would answer with ordinary data.
 void AsyncSocket::drainErrorQueue() noexcept {
+  TAVRIN_VLOG(5) << "AsyncSocket::drainErrorQueue() " << describe();
   cacheAddresses();
   if (!fd_.valid() || !localAddress_.isIpFamily()) return;
   msghdr message{};
@@ -137,6 +138,13 @@ void AsyncSocket::continueInLoop() {
 void AsyncSocket::ImmediateReadCB::invoke() {
   DestroyGuard guard(&socket_);
   if (socket_.state_ == SocketState::ESTABLISHED) socket_.handleInitialReadWrite();
+}
+
+size_t AsyncSocket::handleErrMessages() noexcept {
+  TAVRIN_VLOG(5) << "AsyncSocket::handleErrMessages() " << describe();
+  TAVRIN_VLOG(7) << "AsyncSocket::handleErrMessages(): no err message callback installed and ByteEvents not enabled - "
+                    "exiting.";
+  return 0;
 }
 
 // --- Reading
@@ -219,10 +227,12 @@ AsyncSocket::ReadStep AsyncSocket::processNormalRead() {
       prepareReadBuffers(vectors);
       message.msg_iov = vectors.data();
       message.msg_iovlen = vectors.size();
+      TAVRIN_VLOG(5) << "prepareReadBuffers() bufs=" << message.msg_iov << ", num=" << message.msg_iovlen;
     } else {
       prepareReadBuffer(&single.iov_base, &single.iov_len);
       message.msg_iov = &single;
       message.msg_iovlen = single.iov_base ? 1 : 0;
+      TAVRIN_VLOG(5) << "prepareReadBuffer() buf=" << single.iov_base << ", buflen=" << single.iov_len;
     }
   } catch (const AsyncSocketException& exception) {
     return failed(exception);
@@ -279,6 +289,8 @@ AsyncSocket::ReadStep AsyncSocket::handleEndOfFile() {
 }
 
 AsyncSocket::ReadResult AsyncSocket::performReadMsg(msghdr& message) {
+  TAVRIN_VLOG(5) << "AsyncSocket::performReadMsg() this=" << this << ", iovs=" << message.msg_iov
+                 << ", num=" << message.msg_iovlen;
   if (message.msg_iovlen == 0) return {READ_ERROR};
   ssize_t count;
   if (hasPreReceivedData()) {

@@ -79,7 +79,7 @@ struct Recorder : AsyncSocket::ConnectCallback, AsyncReader::ReadCallback {
 struct ScriptedCalls : netops::Dispatcher {
   bool fails() {
     if (++calls != failingCall) return false;
-    errno = ECONNRESET;
+    errno = error;
     return true;
   }
   NetworkSocket socket(int family, int type, int protocol) override {
@@ -136,6 +136,7 @@ struct ScriptedCalls : netops::Dispatcher {
   }
 
   int failingCall = 0;
+  int error = ECONNRESET;
   int calls = 0;
   int sends = 0;
   int open = 0;
@@ -935,6 +936,17 @@ TEST_F(AsyncSocketTest, ObserversFollowItsLife) {
   EXPECT_EQ(failed.trace, "added attempt handle close unconnected");
   refused.reset();
 
+  // Also when the connection only seemed to be there.
+  LifecycleWatcher seeming;
+  auto early = AsyncSocket::newSocket(&base);
+  early->addLifecycleObserver(&seeming);
+  early->enableTfo();
+  early->connect(nullptr, nobody);
+  early->write(nullptr, "a", 1);
+  base.runLoop();
+  EXPECT_EQ(seeming.trace, "added attempt handle connected close unconnected");
+  early.reset();
+
   // A connection that was there fails in another way.
   LifecycleWatcher broken;
   auto adopted = makeConnected();
@@ -975,6 +987,116 @@ TEST_F(AsyncSocketTest, ObserversShapeWrites) {
   EXPECT_EQ(readAtPeer(100), "0123456789ab");
   EXPECT_EQ(splitter.trace, "0-11 4-11 10-11 ");
   EXPECT_EQ(flags.trace, "301 501 100 ");
+}
+
+// A socket that offers what ours doesn't: the test plays the system.
+struct AbleSocket : AsyncSocket {
+  using AsyncSocket::AsyncSocket;
+  bool setZeroCopy(bool enable) override { return zeroCopyEnabled_ = enable; }
+  size_t handleErrMessages() noexcept override {
+    for (uint32_t id : std::exchange(readBySystem, {})) releaseZeroCopyBuf(id);
+    return 0;
+  }
+  void enableByteEvents() override { byteEvents_.enabled = true; }
+  std::vector<uint32_t> readBySystem;
+};
+
+struct AbleSocketTest : AsyncSocketTest {
+  struct Writer : AsyncWriter::WriteCallback, AsyncWriter::ReleaseBufferCallback {
+    void writeSuccess() noexcept override { ++sent; }
+    void writeErr(size_t, const AsyncSocketException&) noexcept override { FAIL(); }
+    AsyncWriter::ReleaseBufferCallback* releaseBufferCallback() noexcept override { return this; }
+    void releaseBuffer(std::unique_ptr<IOBuf>) noexcept override { ++released; }
+    int sent = 0;
+    int released = 0;
+  };
+
+  AbleSocketTest() : plain(makeConnected()), socket(new AbleSocket(plain.get())) {
+    socket->setNetopsDispatcher(calls);
+    socket->setZeroCopy(true);
+  }
+  void write(const char* text, uint32_t flags = WriteFlags::ZERO_COPY) {
+    socket->writeChain(&writer, IOBuf::copyBuffer(text), flags);
+  }
+
+  Writer writer;
+  AsyncSocket::UniquePtr plain;
+  std::unique_ptr<AbleSocket, AsyncSocket::Destructor> socket;
+};
+
+TEST_F(AbleSocketTest, KeepsBuffersThatTheSystemStillReads) {
+  write("first");
+  EXPECT_EQ(writer.sent, 1);
+  EXPECT_EQ(writer.released, 0);
+  socket->readBySystem = {0};
+  socket->handleErrMessages();
+  EXPECT_EQ(writer.released, 1);
+  EXPECT_EQ(socket->getRetainedBufferBytes(), 0u);
+
+  socket->setZeroCopyEnablePredicate([](const std::unique_ptr<IOBuf>& chain) { return chain->length() > 5; });
+  write("short", WriteFlags::NONE);
+  EXPECT_EQ(writer.released, 2);
+  write("longer", WriteFlags::NONE);
+  EXPECT_EQ(writer.released, 2);
+
+  // In two sends: the system must have read both.
+  calls->sendLimit = 4;
+  write("in parts");
+  base.runLoopOnce();
+  EXPECT_EQ(writer.sent, 4);
+  EXPECT_EQ(readAtPeer(100), "firstshortlongerin parts");
+  socket->readBySystem = {1, 2};
+  socket->handleErrMessages();
+  EXPECT_EQ(writer.released, 3);
+  socket->readBySystem = {3};
+  socket->closeNow();
+  EXPECT_EQ(writer.released, 4);
+}
+
+TEST_F(AbleSocketTest, CopiesForAWhileWhenTheSystemIsShortOfRoom) {
+  socket->setZeroCopyReenableThreshold(2);
+  calls->calls = 0;
+  calls->failingCall = 1;
+  calls->error = ENOBUFS;
+  for (bool copied : {true, true, false}) {
+    const int before = writer.released;
+    write("a");
+    EXPECT_EQ(writer.released - before, copied);
+  }
+  EXPECT_EQ(readAtPeer(100), "aaa");
+}
+
+TEST_F(AbleSocketTest, FreesWhatIsStillReadSomeTimeAfterClosing) {
+  bool freed = false;
+  char bytes[] = "hello";
+  auto chain = IOBuf::adoptBuffer(
+      bytes, 5, 0, 5, [](void*, void* freed) { *static_cast<bool*>(freed) = true; }, &freed);
+  socket->setZeroCopyDrainConfig({.wait = 1ms, .lingerSeconds = 1, .setLinger = true});
+  socket->writeChain(nullptr, std::move(chain), WriteFlags::ZERO_COPY);
+  socket->closeNow();
+  EXPECT_FALSE(freed);
+  EXPECT_EQ(socket->getRetainedBufferBytes(), 0u);
+  base.runLoop();
+  EXPECT_TRUE(freed);
+}
+
+TEST_F(AbleSocketTest, TellsByteEvents) {
+  struct Observer : AsyncSocketLifecycleObserver {
+    Observer() : AsyncSocketLifecycleObserver({.byteEvents = true}) {}
+    void onByteEventsEnabled(AsyncSocket*) noexcept override { trace += "enabled "; }
+    void onByteEvent(AsyncSocket*, const ByteEvent& event) noexcept override {
+      trace += fmt::format("{}/{} ", event.offset, event.bytesInSend);
+    }
+    std::string trace;
+  } first, second;
+  socket->addLifecycleObserver(&first);
+  socket->addLifecycleObserver(&second);
+  socket->write(nullptr, "abc", 3);
+  socket->write(nullptr, "de", 2, WriteFlags::BYTE_EVENT);
+  EXPECT_EQ(first.trace, "4/2 ");
+  EXPECT_EQ(second.trace, "enabled 4/2 ");
+  socket->removeLifecycleObserver(&first);
+  socket->removeLifecycleObserver(&second);
 }
 
 // --- Moving

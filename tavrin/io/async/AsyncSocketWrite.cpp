@@ -29,10 +29,11 @@ class AsyncSocket::BytesWriteRequest : public WriteRequest {
         chain_(std::move(chain)) {
     consume();
   }
-  ~BytesWriteRequest() override { socket_.releaseRetainedBuffer(std::move(chain_), releaseBufferCallback_); }
+  ~BytesWriteRequest() override { socket_.finishWithBuffer(std::move(chain_), releaseBufferCallback_); }
 
   WriteResult performWrite() override {
-    const uint32_t flags = hasNext() ? flags_ | WriteFlags::CORK : flags_;
+    uint32_t flags = hasNext() ? flags_ | WriteFlags::CORK : flags_;
+    socket_.adjustZeroCopyFlags(flags);
     WriteResult result = socket_.performWrite(ops_.data() + opIndex_, ops_.size() - opIndex_, flags, &opsWritten_,
                                               &partialBytes_, chain_.get());
     bytesWritten_ = result.written > 0 ? static_cast<size_t>(result.written) : 0;
@@ -55,6 +56,7 @@ class AsyncSocket::BytesWriteRequest : public WriteRequest {
  private:
   // Every element of the chain that isn't empty is one vector.
   void releaseElements(size_t vectors) {
+    if (socket_.zeroCopyBuffers_.contains(chain_.get())) return;  // the system still reads them
     while (vectors > 0 && chain_) {
       if (!chain_->empty()) --vectors;
       std::unique_ptr<IOBuf> rest = chain_->popHead();
@@ -87,6 +89,11 @@ void AsyncSocket::writev(WriteCallback* callback, const iovec* vectors, size_t c
 
 void AsyncSocket::writeChain(WriteCallback* callback, std::unique_ptr<IOBuf>&& chain, uint32_t flags) {
   constexpr size_t kStackVectors = 64;
+  adjustZeroCopyFlags(flags);
+  if (zeroCopyEnabled_ && zeroCopyEnablePredicate_ && chain && chain->isChainManaged() &&
+      zeroCopyEnablePredicate_(chain)) {
+    flags |= WriteFlags::ZERO_COPY;
+  }
   const size_t elements = chain ? chain->countChainElements() : 0;
   iovec onStack[kStackVectors];
   std::unique_ptr<iovec[]> onHeap(elements > kStackVectors ? new iovec[elements] : nullptr);
@@ -105,7 +112,8 @@ void AsyncSocket::writeImpl(WriteCallback* callback, const iovec* vectors, size_
   TAVRIN_VLOG(6) << "AsyncSocket::writev() this=" << this << ", fd=" << fd_ << ", callback=" << callback
                  << ", count=" << count << ", state=" << int(state_);
   DestroyGuard guard(this);
-  flags &= ~WriteFlags::ZERO_COPY;
+  // Nobody would keep the caller's bytes for as long as the system reads them.
+  if (!chain) flags &= ~WriteFlags::ZERO_COPY;
   ReleaseBufferCallback* const releaseCallback = callback ? callback->releaseBufferCallback() : nullptr;
   if (chain) retainedBufferBytes_ += chain->totalChainCapacity();
 
@@ -135,7 +143,7 @@ void AsyncSocket::writeImpl(WriteCallback* callback, const iovec* vectors, size_
                                                                withAddr("writev failed"), error));
     }
     if (countWritten == count) {
-      releaseRetainedBuffer(std::move(chain), releaseCallback);
+      finishWithBuffer(std::move(chain), releaseCallback);
       if (callback) callback->writeSuccess();
       return;
     }
@@ -148,7 +156,7 @@ void AsyncSocket::writeImpl(WriteCallback* callback, const iovec* vectors, size_
                                                   bytesWritten, flags, std::move(chain));
   } catch (const std::exception& exception) {
     totalAppBytesScheduledForWrite_ -= total - bytesWritten;
-    releaseRetainedBuffer(std::move(chain), releaseCallback);
+    finishWithBuffer(std::move(chain), releaseCallback);
     return failWrite(
         "writeImpl", callback, bytesWritten,
         AsyncSocketException(AsyncSocketException::INTERNAL_ERROR,
@@ -274,6 +282,49 @@ void AsyncSocket::releaseRetainedBuffer(std::unique_ptr<IOBuf> chain, ReleaseBuf
   if (callback) callback->releaseBuffer(std::move(chain));
 }
 
+// --- Sending without copying
+
+void AsyncSocket::adjustZeroCopyFlags(uint32_t& flags) {
+  if (!zeroCopyEnabled_ && zeroCopyReenableCounter_ > 0) zeroCopyEnabled_ = --zeroCopyReenableCounter_ == 0;
+  if (!zeroCopyEnabled_) flags &= ~WriteFlags::ZERO_COPY;
+}
+
+void AsyncSocket::finishWithBuffer(std::unique_ptr<IOBuf> chain, ReleaseBufferCallback* callback) {
+  if (zeroCopyBuffers_.contains(chain.get())) {
+    zeroCopyBuffers_.keep(std::move(chain), callback);
+  } else {
+    releaseRetainedBuffer(std::move(chain), callback);
+  }
+}
+
+void AsyncSocket::releaseZeroCopyBuf(uint32_t id) {
+  ZeroCopyBuffers::Held held = zeroCopyBuffers_.release(id);
+  releaseRetainedBuffer(std::move(held.chain), held.releaseCallback);
+}
+
+// Before the descriptor is closed: afterwards the system tells no more what it has read.
+void AsyncSocket::drainZeroCopyQueue() {
+  for (size_t left = zeroCopyBuffers_.pendingIds(), before = left + 1; left > 0 && left < before;) {
+    handleErrMessages();
+    before = std::exchange(left, zeroCopyBuffers_.pendingIds());
+  }
+  if (zeroCopyBuffers_.pendingIds() == 0) return;
+  if (zeroCopyDrainConfig_.setLinger) {
+    const linger value{1, zeroCopyDrainConfig_.lingerSeconds};
+    if (calls().setsockopt(fd_, SOL_SOCKET, SO_LINGER, &value, sizeof(value)) != 0) {
+      const int error = errno;
+      TAVRIN_VLOG(2) << "AsyncSocket::drainZeroCopyQueue(): error setting SO_LINGER on " << fd_ << ": errno=" << error;
+    }
+  }
+  if (!eventBase_) {
+    while (zeroCopyBuffers_.pendingIds() > 0) releaseZeroCopyBuf(zeroCopyBuffers_.anyPendingId());
+    return;
+  }
+  auto chains = zeroCopyBuffers_.takeAll();
+  for (const auto& chain : chains) retainedBufferBytes_ -= chain->totalChainCapacity();
+  eventBase_->scheduleAt([chains = std::move(chains)] {}, eventBase_->currentTime() + zeroCopyDrainConfig_.wait);
+}
+
 // --- Sending
 
 AsyncSocket::WriteResult AsyncSocket::performWrite(const iovec* vectors, size_t count, uint32_t flags,
@@ -296,7 +347,8 @@ AsyncSocket::WriteResult AsyncSocket::performWrite(const iovec* vectors, size_t 
     total += partial;
     for (; next < end && partial >= vectors[next].iov_len; ++next) partial -= vectors[next].iov_len;
     tookAll = next == end;
-  } while (tookAll && next < count);
+  } while (tookAll && next < count && !isZeroCopyRequest(flags));  // each send without copying has an id
+  if (total > 0 && chain && isZeroCopyRequest(flags)) zeroCopyBuffers_.add(chain);
   appBytesWritten_ += total;
   *countWritten = next;
   *partialWritten = partial;
@@ -308,22 +360,38 @@ AsyncSocket::WriteResult AsyncSocket::sendSocketMessage(const iovec* vectors, si
   iovec room[kMaxVectorsPerSend];
   if (!lifecycleObservers_.empty()) applyPreWriteRequests(vectors, count, flags, room);
 
-  constexpr bool kByteEvents = false;
+  const bool byteEvents = byteEvents_.enabled && !byteEvents_.failure;
   msghdr message{};
   message.msg_iov = const_cast<iovec*>(vectors);
   message.msg_iovlen = count;
 
-  const uint32_t ancillarySize = sendMsgParamsCallback_->getAncillaryDataSize(flags, chain, kByteEvents);
+  const uint32_t ancillarySize = sendMsgParamsCallback_->getAncillaryDataSize(flags, chain, byteEvents);
   TAVRIN_CHECK(SendMsgParamsCallback::maxAncillaryDataSize >= ancillarySize)
       << "(" << SendMsgParamsCallback::maxAncillaryDataSize << " vs. " << ancillarySize << ")";
   std::vector<char> ancillary(ancillarySize);
   if (ancillarySize > 0) {
-    sendMsgParamsCallback_->getAncillaryData(flags, ancillary.data(), chain, kByteEvents);
+    sendMsgParamsCallback_->getAncillaryData(flags, ancillary.data(), chain, byteEvents);
     message.msg_control = ancillary.data();
     message.msg_controllen = ancillarySize;
   }
   WriteResult result = sendMessageWithFastOpen(fd_, &message, sendMsgParamsCallback_->getFlags(flags));
-  if (result.written > 0 && ancillarySize > 0) sendMsgParamsCallback_->wroteBytes(chain);
+  if (result.written < 0 && zeroCopyEnabled_ && errno == ENOBUFS) {
+    zeroCopyEnabled_ = false;
+    zeroCopyReenableCounter_ = zeroCopyReenableThreshold_;
+    flags &= ~WriteFlags::ZERO_COPY;
+    result = sendMessageWithFastOpen(fd_, &message, sendMsgParamsCallback_->getFlags(flags));
+  }
+  if (result.written <= 0) return result;
+  if (ancillarySize > 0) sendMsgParamsCallback_->wroteBytes(chain);
+  if (byteEvents && (flags & WriteFlags::BYTE_EVENT)) {
+    const AsyncSocketObserverInterface::ByteEvent event{.offset = rawBytesWritten_ - 1,
+                                                        .bytesInSend = static_cast<size_t>(result.written),
+                                                        .flags = flags,
+                                                        .when = std::chrono::steady_clock::now()};
+    lifecycleObservers_.tell([&](LifecycleObserver& observer) {
+      if (observer.config().byteEvents) observer.onByteEvent(this, event);
+    });
+  }
   return result;
 }
 
@@ -352,6 +420,7 @@ ssize_t AsyncSocket::tfoSendMsg(NetworkSocket socket, msghdr* message, int flags
 
 // The write then waits for the connection, as if the system had said that it would block.
 AsyncSocket::WriteResult AsyncSocket::connectInsteadOfFastOpen(int error, const sockaddr* address, socklen_t length) {
+  establishedTime_.reset();
   try {
     if (error == EINPROGRESS) {
       TAVRIN_VLOG(4) << "TFO falling back to connecting";
@@ -363,6 +432,7 @@ AsyncSocket::WriteResult AsyncSocket::connectInsteadOfFastOpen(int error, const 
       state_ = SocketState::CONNECTING;
       if (socketConnect(address, length) == 0) {
         state_ = SocketState::ESTABLISHED;
+        establishedTime_ = std::chrono::steady_clock::now();
         continueInLoop();
       }
     } else if (error == EAGAIN) {

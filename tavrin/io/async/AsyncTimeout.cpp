@@ -15,6 +15,9 @@ class TimeoutManager::CobTimeout : public AsyncTimeout, public detail::ListHook<
       : AsyncTimeout(manager, kind), function_(std::move(function)) {}
 
   void timeoutExpired() noexcept override {
+    // The function may clear the others, or end the manager as it goes.
+    const std::unique_ptr<CobTimeout> self(this);
+    unlink();
     try {
       function_();
     } catch (const std::exception& exception) {
@@ -23,7 +26,6 @@ class TimeoutManager::CobTimeout : public AsyncTimeout, public detail::ListHook<
     } catch (...) {
       TAVRIN_LOG(ERROR) << "TimeoutManager::runAfterDelay() callback threw non-exception type";
     }
-    delete this;
   }
 
  private:

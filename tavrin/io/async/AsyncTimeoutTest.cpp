@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "tavrin/io/async/EventBase.h"
+#include "tavrin/io/async/VirtualEventBase.h"
 
 namespace tavrin {
 namespace {
@@ -90,6 +91,26 @@ TEST(TimeoutManager, RunsFunctionsAfterADelay) {
   base.clearCobTimeouts();
   base.runLoop();
   EXPECT_EQ(ran, 1);
+}
+
+TEST(TimeoutManager, AFunctionMayClearTheOthersOrEndItsManager) {
+  EventBase base;
+  std::string trace;
+  base.runAfterDelay(
+      [&, text = std::string("cleared, and this function still there")] {
+        base.clearCobTimeouts();
+        trace = text;
+      },
+      0);
+  base.runAfterDelay([&] { trace += '!'; }, 1);
+  base.runLoop();
+  EXPECT_EQ(trace, "cleared, and this function still there");
+
+  VirtualEventBase view(base);
+  view.runAfterDelay([last = Executor::KeepAlive(&view)] {}, 0);
+  std::future<void> ended = view.destroy();
+  base.runLoop();
+  EXPECT_EQ(ended.wait_for(0s), std::future_status::ready);
 }
 
 TEST(TimeoutManager, MicrosecondsAreRoundedUp) {

@@ -50,13 +50,16 @@ class AtomicNotificationQueue {
   // there were none.
   template <typename Run>
   bool runBatch(Run&& run) {
-    if (!taken_) takePushed();
-    if (!taken_) return false;
+    const Task* const newest = newestPushed();  // later ones wait for the next batch
+    if (!taken_ && !newest) return false;
     uint32_t left = batchLimit_;
+    bool more;
     do {
+      if (!taken_) takePushed();
       std::unique_ptr<Task> task = popTaken();
-      if (!run(*task)) break;
-    } while (taken_ && --left != 0);
+      const bool isNewest = task.get() == newest;
+      more = run(*task) && !isNewest && --left != 0;
+    } while (more && (taken_ || newest));
     return true;
   }
 
@@ -78,10 +81,7 @@ class AtomicNotificationQueue {
     return false;
   }
 
-  bool hasTasks() const {
-    const Task* newest = pushed_.load(std::memory_order_relaxed);
-    return taken_ || (newest && newest != armedMarker());
-  }
+  bool hasTasks() const { return taken_ || newestPushed(); }
   // How many callers of push() were told to wake the consumer, as far as it has seen their tasks.
   uint64_t wakeUps() const { return wakeUps_; }
   // 0: none.
@@ -90,6 +90,10 @@ class AtomicNotificationQueue {
  private:
   static Task* armedMarker() { return reinterpret_cast<Task*>(1); }
 
+  const Task* newestPushed() const {
+    const Task* newest = pushed_.load(std::memory_order_relaxed);
+    return newest == armedMarker() ? nullptr : newest;
+  }
   // Ends the armed state. The newest task comes first in pushed_, the oldest one in taken_.
   void takePushed() {
     Task* task = pushed_.exchange(nullptr, std::memory_order_acquire);

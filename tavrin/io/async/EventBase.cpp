@@ -110,8 +110,10 @@ EventBase::~EventBase() {
 void EventBase::Core::runUntilReleased() {
   // It holds the base until its own keep-alives are gone.
   std::unique_ptr<VirtualEventBase> ending(virtualBase.exchange(nullptr));
-  if (ending) ending->destroy();
+  std::future<void> ended;
+  if (ending) ended = ending->destroy();
   while (keepAlives.load(std::memory_order_acquire) > 0) base.runLoopOnce();
+  if (ending) ended.get();
 }
 
 bool EventBase::Core::runLeftovers() {
@@ -382,7 +384,9 @@ HHWheelTimer& EventBase::timer() {
 }
 
 void EventBase::scheduleAt(Function<void()> function, TimePoint when) {
-  timer().scheduleTimeoutFn(std::move(function), std::chrono::ceil<std::chrono::milliseconds>(when - currentTime()));
+  const TimePoint now = currentTime();
+  const auto delay = when > now ? when - now : TimePoint::duration::zero();
+  timer().scheduleTimeoutFn(std::move(function), std::chrono::ceil<std::chrono::milliseconds>(delay));
 }
 
 EventBase::TimePoint EventBase::currentTime() { return steadyNow(); }

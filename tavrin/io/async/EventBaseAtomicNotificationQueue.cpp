@@ -3,13 +3,10 @@
 #include <cerrno>
 #include <stdexcept>
 
-#include <poll.h>
-#include <sys/eventfd.h>
-#include <unistd.h>
-
 #include "tavrin/Exceptions.h"
 #include "tavrin/String.h"
 #include "tavrin/logging/Log.h"
+#include "tavrin/portability/RetryingCalls.h"
 #include "tavrin/system/ProcessId.h"
 
 namespace tavrin {
@@ -17,7 +14,7 @@ namespace tavrin {
 namespace {
 
 File makeEventDescriptor() {
-  File descriptor(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
+  File descriptor(portability::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
   if (!descriptor) throwSystemErrorFromErrno("Failed to create event descriptor for AtomicNotificationQueue");
   return descriptor;
 }
@@ -41,7 +38,7 @@ EventBaseAtomicNotificationQueue::~EventBaseAtomicNotificationQueue() {
   if (processId_ != cachedProcessId()) return;
   while (seenWakeUps_ < queue_.wakeUps()) {
     pollfd descriptor{wakeUp_.fd(), POLLIN, 0};
-    poll(&descriptor, 1, -1);
+    portability::poll(&descriptor, 1, -1);
     readWakeUps();
   }
 }
@@ -51,22 +48,22 @@ void EventBaseAtomicNotificationQueue::push(Function<void()> function) {
 }
 
 void EventBaseAtomicNotificationQueue::handlerReady(uint16_t) noexcept {
+  // The loop looks at the queue in every pass.
   if (!edgeTriggered_) readWakeUps();
-  due_ = true;
 }
 
 void EventBaseAtomicNotificationQueue::wakeLoop() {
   requireSameProcess();
   const uint64_t one = 1;
-  while (write(wakeUp_.fd(), &one, sizeof(one)) != sizeof(one)) {
-    if (errno != EINTR) throwSystemErrorFromErrno("failed to signal AtomicNotificationQueue after write");
+  if (writeRetrying(wakeUp_.fd(), &one, sizeof(one)) != sizeof(one)) {
+    throwSystemErrorFromErrno("failed to signal AtomicNotificationQueue after write");
   }
 }
 
 void EventBaseAtomicNotificationQueue::readWakeUps() {
   requireSameProcess();
   uint64_t count = 0;
-  if (read(wakeUp_.fd(), &count, sizeof(count)) == sizeof(count)) {
+  if (portability::read(wakeUp_.fd(), &count, sizeof(count)) == sizeof(count)) {
     seenWakeUps_ += count;
   } else if (errno != EAGAIN && errno != EINTR) {
     TAVRIN_LOG(FATAL) << "EventBase: failed to read the queue's event descriptor: " << errnoDescription(errno);

@@ -26,19 +26,11 @@ class EventBaseAtomicNotificationQueue : private EventHandler {
   size_t size() const { return queue_.size(); }
 
   // Loop thread.
-  // Before the loop looks for events: true when it may sleep.
-  bool armIfEmpty() {
-    if (due_) due_ = !queue_.armIfEmpty();
-    return !due_;
-  }
-  // There may be tasks, or a producer told so.
-  bool isDue() const { return due_; }
+  // True when there is nothing: then the next push() wakes the loop.
+  bool armIfEmpty() { return queue_.armIfEmpty(); }
   bool hasTasks() const { return queue_.hasTasks(); }
   // False when there was nothing.
-  bool runBatch() {
-    due_ = true;
-    return queue_.runBatch(run_);
-  }
+  bool runBatch() { return queue_.runBatch(run_); }
   void setBatchLimit(uint32_t limit) { queue_.setBatchLimit(limit); }
 
  private:
@@ -52,7 +44,6 @@ class EventBaseAtomicNotificationQueue : private EventHandler {
   AtomicNotificationQueue queue_;
   File wakeUp_;  // an eventfd
   const pid_t processId_;
-  bool due_ = true;
   bool edgeTriggered_ = false;
   uint64_t seenWakeUps_ = 0;
 };

@@ -1,17 +1,11 @@
 #pragma once
 
 #include <cstddef>
-#include <cstdint>
 #include <memory>
-#include <optional>
-#include <utility>
 
 #include <event2/event.h>
 
 #include "tavrin/Function.h"
-#include "tavrin/TextRange.h"
-
-struct msghdr;
 
 namespace tavrin {
 
@@ -57,28 +51,5 @@ class EventBaseBackend : public EventBaseBackendBase {
   };
   std::unique_ptr<event_base, Free> base_;
 };
-
-// Tells itself apart by a number of the test's choice.
-class TestEventBaseBackend : public EventBaseBackend {
- public:
-  explicit TestEventBaseBackend(int receiveQueueId) : receiveQueueId_(receiveQueueId) {}
-  int receiveQueueId() const override { return receiveQueueId_; }
-
- private:
-  int receiveQueueId_;
-};
-
-struct ParsedMultishotRecvmsg {
-  ByteRange payload;
-  ByteRange name;
-  ByteRange control;
-  uint32_t flags;
-  uint64_t fullPayloadLength;
-  uint64_t fullNameLength;
-};
-
-// Splits a buffer that io_uring filled for a multishot recvmsg; `message` tells the room for name and control data.
-// Nothing when the buffer is too short or its lengths disagree.
-std::optional<ParsedMultishotRecvmsg> parseMultishotRecvmsg(ByteRange received, const msghdr& message);
 
 }  // namespace tavrin

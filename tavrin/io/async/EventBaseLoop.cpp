@@ -94,9 +94,8 @@ EventBase::Core::LoopResult EventBase::Core::runLoopBody(int flags, LoopModes mo
     result = runEvents(flags, modes);
     if (result == kBackendPending) {
       result = kEventsRan;
-      if (modes.allowSuspend && loopCallbacks.empty()) {
+      if (modes.allowSuspend && loopCallbacks.empty() && !stopRequested.load(std::memory_order_acquire)) {
         leave.dismiss();
-        stopRequested.store(false, std::memory_order_relaxed);
         return kPending;
       }
     }
@@ -110,23 +109,24 @@ EventBase::Core::LoopResult EventBase::Core::runLoopBody(int flags, LoopModes mo
   return outcomeOf(result);
 }
 
+// Decides whether the loop may wait, whether the queue's next batch is due and whether there is nothing left to do.
+// Only with an empty queue does it answer anything but kEventsRan or an error: from then on a new function wakes the
+// backend.
 int EventBase::Core::runEvents(int flags, LoopModes modes) {
   const bool queueEmpty = queue.armIfEmpty();
-  const bool last = queueEmpty && mayRunOutOfEvents(modes);
-  const bool mayWait = queueEmpty && !last && loopCallbacks.empty() && !(flags & EVLOOP_NONBLOCK);
+  const bool held = !queueEmpty || !mayRunOutOfEvents(modes);
+  const bool mayWait = queueEmpty && held && loopCallbacks.empty() && !(flags & EVLOOP_NONBLOCK);
 
   int result = kEventsRan;
   if (queueEmpty || (flags & EVLOOP_ONCE) || timeToPoll()) {
     result = backend->runBackendLoop(mayWait ? EVLOOP_ONCE : EVLOOP_ONCE | EVLOOP_NONBLOCK);
-    if (result == kBackendPending) return result;
   }
-  // A backend without events may not have looked at the queue's.
-  if (queue.isDue() || (result != kEventsRan && queue.hasTasks())) {
+  if (queue.hasTasks()) {
     times.bumpHandlingTime();
     queue.runBatch();
-    if (result == kNoEvents) result = kEventsRan;
+    return result == kNoEvents || result == kBackendPending ? kEventsRan : result;
   }
-  return last && result == kEventsRan && !queue.isDue() ? kNoEvents : result;
+  return !held && result == kEventsRan ? kNoEvents : result;
 }
 
 // While functions keep coming, their batches are short against the system calls of looking for events.

@@ -9,6 +9,7 @@
 
 #include "tavrin/File.h"
 #include "tavrin/io/async/EventBaseLocal.h"
+#include "tavrin/io/async/TestEventBaseBackend.h"
 #include "tavrin/portability/Clock.h"
 #include "tavrin/portability/ThreadId.h"
 #include "tavrin/synchronization/Baton.h"
@@ -123,6 +124,15 @@ TEST(EventBase, RunsCallbacksAndFunctionsInTheirPass) {
          for (char name = 'a'; name < 'a' + 25; ++name) s.base.runInLoopThread(s.tell(name));
        },
        "|abcdefghij|klmnopqrst|uvwxy"},
+      {"a batch goes on into what was there before it began",
+       [](Script& s) {
+         for (char name = 'a'; name < 'a' + 12; ++name) s.base.runInLoopThread(s.tell(name));
+         s['z']->action = [&s] {
+           for (char name = 'm'; name < 'm' + 3; ++name) s.base.runInLoopThreadAlwaysQueued(s.tell(name));
+         };
+         s.base.queueLoopCallback(s['z']);
+       },
+       "|abcdefghijz|klmno|"},
       {"without a limit all run at once",
        [](Script& s) {
          s.base.setQueueBatchLimit(0);
@@ -359,7 +369,44 @@ TEST(EventBase, FollowsItsBackendsAnswers) {
   EXPECT_EQ(script.trace, "abc");
 }
 
-TEST(EventBase, NeedsALibeventBase) { EXPECT_THROW(EventBase(nullptr, true), std::invalid_argument); }
+// It waits for its own readiness, but the functions of other threads don't.
+TEST(EventBase, ABackendThatIsNeverReadyHoldsUpNoFunctions) {
+  struct Backend : EventBaseBackend {
+    int runBackendLoop(int flags) override {
+      EventBaseBackend::runBackendLoop(flags | EVLOOP_NONBLOCK);
+      return 2;
+    }
+  };
+  EventBase::Settings settings;
+  settings.makeBackend = [] { return std::make_unique<Backend>(); };
+  Script script(std::move(settings));
+  script.base.runInLoopThread(script.tell('a'));
+  EXPECT_EQ(script.base.runLoopUntilSuspended(), 2);
+  EXPECT_EQ(script.trace, "a");
+  std::thread([&] { script.base.runInLoopThread(script.tell('b')); }).join();
+  EXPECT_EQ(script.base.runLoopUntilSuspended(), 2);
+  EXPECT_EQ(script.trace, "ab");
+
+  script['c']->action = [&] { script.base.terminateLoopSoon(); };
+  script.base.queueLoopCallback(script['c']);
+  EXPECT_EQ(script.base.runLoopUntilSuspended(), 0);
+  // Its last keep-alive goes with a function; the destructor waits for that.
+  script.base.runInLoopThread([keepAlive = Executor::KeepAlive(&script.base)] {});
+}
+
+TEST(EventBase, WhatWasDueLongAgoRunsNow) {
+  Script script;
+  script.base.scheduleAt(script.tell('a'), EventBase::TimePoint::min());
+  script.base.runLoop();
+  EXPECT_EQ(script.trace, "a");
+}
+
+TEST(EventBase, RunsOnTheBackendItIsGiven) {
+  EventBase::Settings settings;
+  settings.makeBackend = [] { return std::make_unique<TestEventBaseBackend>(7); };
+  EXPECT_EQ(EventBase(std::move(settings)).backend()->receiveQueueId(), 7);
+  EXPECT_THROW(EventBase(nullptr, true), std::invalid_argument);
+}
 
 // Everything handed to a base runs before it goes, in this order; only timers scheduled after the end don't.
 TEST(EventBase, DestructionRunsWhatIsLeft) {

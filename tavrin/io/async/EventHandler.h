@@ -45,8 +45,6 @@ class BackendEvent {
   // Left to backends.
   void* userData = nullptr;
   void (*freeUserData)(void*) = nullptr;
-  uint32_t callbackKind = 0;
-  void* callback = nullptr;
 
  private:
   event event_{};

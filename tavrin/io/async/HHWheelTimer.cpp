@@ -140,7 +140,8 @@ void HHWheelTimer::scheduleTimeout(Callback* callback, Duration delay) {
   if (idle) nextTick_ = ticksSinceStart(now) + 1;
 
   callback->requestContext_ = RequestContext::saveCurrent();
-  callback->expiration_ = now + std::max<nanoseconds>(std::min<Duration>(delay, kLongestDelay), nanoseconds(1));
+  callback->expiration_ =
+      now + std::max<nanoseconds>(std::clamp<Duration>(delay, Duration::zero(), kLongestDelay), nanoseconds(1));
   callback->wheel_ = this;
   ++count_;
   const uint64_t wakeUp = file(*callback);

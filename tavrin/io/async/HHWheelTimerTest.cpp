@@ -197,7 +197,7 @@ TEST(HHWheelTimer, FunctionsRunOnceAlsoWhenTheWheelGoes) {
   EXPECT_EQ(ran, 2);
 }
 
-TEST(HHWheelTimer, ForEverNeverEnds) {
+TEST(HHWheelTimer, TheLongestDelayNeverEndsAndTheShortestIsOver) {
   ManualManager manager;
   auto wheel = HHWheelTimer::newTimer(&manager, 10ms);
   TestCallback callback;
@@ -206,7 +206,9 @@ TEST(HHWheelTimer, ForEverNeverEnds) {
   wheel->scheduleTimeout(&callback, milliseconds::max());
   manager.advance(1h);
   EXPECT_FALSE(fired);
-  callback.cancelTimeout();
+  wheel->scheduleTimeout(&callback, milliseconds::min());
+  manager.advance(10ms);
+  EXPECT_TRUE(fired);
 }
 
 TEST(HHWheelTimer, CancelledTimersLeaveNoTimerBehind) {

@@ -1,6 +1,7 @@
 #include "tavrin/io/async/Request.h"
 
 #include <mutex>
+#include <optional>
 #include <shared_mutex>
 #include <stdexcept>
 #include <unordered_map>
@@ -58,10 +59,10 @@ struct RequestContext::DataTable : HazptrObjBase<DataTable> {
   }
   // With the same data, but for one token.
   DataTable(RequestContext& owner, const DataTable& source, size_t dataCapacity, size_t activationCapacity,
-            RequestToken without = {})
+            std::optional<RequestToken> without = std::nullopt)
       : data(dataCapacity, source.data), activation(activationCapacity, source.activation) {
     setCohort(&owner.retired_, true);
-    data.erase(without);
+    if (without) data.erase(*without);
     for (auto& entry : data) {
       if (entry.value()) entry.value()->acquire();
     }
@@ -99,7 +100,7 @@ struct RequestContext::DataTable : HazptrObjBase<DataTable> {
 
   SingleWriterFixedHashMap<RequestToken, ContextData*> data;
   SingleWriterFixedHashMap<ContextData*, bool> activation;  // those that want to be told
-  RequestToken cleared;  // its clear unit was given back when this table was superseded
+  std::optional<RequestToken> cleared;  // its clear unit was given back when this table was superseded
 
  private:
   static bool isTight(size_t available, size_t capacity) { return available * 4 < capacity + 4; }

@@ -83,6 +83,17 @@ TEST(RequestContext, CopiesShareTheirData) {
   EXPECT_EQ(log, "+--cd");
 }
 
+TEST(RequestContext, ATokenWithoutANameIsOneLikeOthers) {
+  std::string log;
+  {
+    RequestContext parent;
+    parent.setContextData(RequestToken(), std::make_unique<Spy>(log, false));
+    RequestContext copy(parent);
+    EXPECT_EQ(copy.getContextData(RequestToken()), parent.getContextData(RequestToken()));
+  }
+  EXPECT_EQ(log, "cd");
+}
+
 // The maps inside are of a fixed size; no sequence of writes may fill them.
 TEST(RequestContext, OverwritesNeverRunOutOfRoom) {
   for (bool exclusive : {false, true}) {

@@ -11,7 +11,7 @@ VirtualEventBase::VirtualEventBase(EventBase& base)
 VirtualEventBase::~VirtualEventBase() {
   if (destroyCalled_) return;
   TAVRIN_CHECK(!base_.inRunningEventBaseThread());
-  destroy().wait();
+  destroy().get();
 }
 
 std::future<void> VirtualEventBase::destroy() {
@@ -25,7 +25,15 @@ void VirtualEventBase::runOnDestruction(EventBase::OnDestructionCallback& callba
   destructionCallbacks_->add(callback);
 }
 
-void VirtualEventBase::runOnDestruction(Function<void()> function) { destructionCallbacks_->add(std::move(function)); }
+void VirtualEventBase::runOnDestruction(Function<void()> function) {
+  destructionCallbacks_->add([this, function = std::move(function)]() mutable {
+    try {
+      function();
+    } catch (...) {
+      if (!failure_) failure_ = std::current_exception();
+    }
+  });
+}
 
 void VirtualEventBase::add(Function<void()> function) {
   base_.add(
@@ -53,7 +61,12 @@ void VirtualEventBase::end() noexcept {
   baseKeepAlive_.reset();
   // Another thread may destroy this object as soon as it hears.
   std::promise<void> ended = std::move(ended_);
-  ended.set_value();
+  std::exception_ptr failure = std::move(failure_);
+  if (failure) {
+    ended.set_exception(std::move(failure));
+  } else {
+    ended.set_value();
+  }
 }
 
 }  // namespace tavrin

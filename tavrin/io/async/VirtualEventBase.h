@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <exception>
 #include <future>
 #include <memory>
 
@@ -15,10 +16,12 @@ class VirtualEventBase : public TimeoutManager, public SequencedExecutor {
  public:
   // Keeps the base until the view has ended.
   explicit VirtualEventBase(EventBase& base);
-  // Ends it and waits for that, unless destroy() was called. Not on the base's running thread then.
+  // Ends it and waits for that, unless destroy() was called. Not on the base's running thread then. What a destruction
+  // callback threw ends the process.
   ~VirtualEventBase() override;
 
-  // Once. Ready when all keep-alives are gone and the destruction callbacks have run; the object may go then.
+  // Once. Ready when all keep-alives are gone and the destruction callbacks have run; the object may go then. Has the
+  // first exception that a function among them threw.
   std::future<void> destroy();
 
   EventBase& eventBase() const { return base_; }
@@ -51,6 +54,7 @@ class VirtualEventBase : public TimeoutManager, public SequencedExecutor {
   Executor::KeepAlive baseKeepAlive_{base_};
   std::atomic<int64_t> keepAlives_{1};  // one is the view's own, until destroy()
   const std::shared_ptr<EventBase::OnDestructionCallback::List> destructionCallbacks_;
+  std::exception_ptr failure_;  // the loop thread's
   std::promise<void> ended_;
   bool destroyCalled_ = false;
 };

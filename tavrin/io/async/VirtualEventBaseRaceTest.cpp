@@ -33,6 +33,16 @@ TEST(VirtualEventBase, EndsAfterItsLastUserWhileTheBaseRunsOn) {
   base.runInLoopThreadAndWait([&] { trace += 'd'; });
   EXPECT_EQ(trace, "abcd");
 
+  // All callbacks run, whatever one of them throws.
+  {
+    VirtualEventBase failing(base);
+    failing.runOnDestruction([] { throw std::runtime_error("first"); });
+    failing.runOnDestruction([&] { trace += 'e'; });
+    failing.runOnDestruction([] { throw std::logic_error("second"); });
+    EXPECT_THROW(failing.destroy().get(), std::runtime_error);
+    EXPECT_EQ(trace, "abcde");
+  }
+
   // Without destroy() the destructor waits.
   bool ran = false;
   {
