@@ -12,6 +12,7 @@
 #include "sorvel/StringMap.h"
 #include "sorvel/metadata/RpcMetadata.h"
 #include "tavrin/io/IOBuf.h"
+#include "tavrin/io/IOBufQueue.h"
 #include "tavrin/io/async/fdsock/SocketFds.h"
 
 namespace sorvel {
@@ -20,18 +21,17 @@ namespace util {
 class THttpClientParser;
 }
 
-// The kinds of client that the header transports tell apart.
+// What a connection's bytes are: which protocol, and what tells where a message ends.
 enum CLIENT_TYPE : uint8_t {
   SORVEL_HEADER_CLIENT_TYPE = 0,
-  SORVEL_FRAMED_DEPRECATED = 1,
-  SORVEL_UNFRAMED_DEPRECATED = 2,
+  SORVEL_FRAMED_CLIENT_TYPE = 1,
+  SORVEL_UNFRAMED_CLIENT_TYPE = 2,
   SORVEL_HTTP_SERVER_TYPE = 3,
   SORVEL_HTTP_CLIENT_TYPE = 4,
-  SORVEL_FRAMED_COMPACT = 5,
+  SORVEL_FRAMED_COMPACT_CLIENT_TYPE = 5,
   SORVEL_ROCKET_CLIENT_TYPE = 6,
-  SORVEL_HTTP_GET_CLIENT_TYPE = 7,
-  SORVEL_UNKNOWN_CLIENT_TYPE = 8,
-  SORVEL_UNFRAMED_COMPACT_DEPRECATED = 9,
+  SORVEL_UNFRAMED_COMPACT_CLIENT_TYPE = 8,
+  SORVEL_UNKNOWN_CLIENT_TYPE = 10,
 };
 
 namespace transport {
@@ -125,6 +125,30 @@ class THeader {
   void copyMetadataFrom(const THeader& other);
   void setHttpClientParser(std::shared_ptr<util::THttpClientParser> parser);
 
+  // Whole messages on the wire, in the form of the client type; THeaderFrames.cpp tells the bytes.
+  //
+  // Takes one message off the queue and detects its client type. Null while the message isn't complete: `needed` is
+  // then how many more bytes it takes at least, and the queue stays as it is. Persistent headers hold for all later
+  // messages of a connection, whose map the caller keeps.
+  std::unique_ptr<tavrin::IOBuf> detectAndReadFrame(tavrin::IOBufQueue* queue, uint64_t& needed,
+                                                    StringMap& persistentReadHeaders);
+  // Of a message in the header format, without its length: takes in the header and answers the payload, uncompressed.
+  std::unique_ptr<tavrin::IOBuf> readHeaderFrame(std::unique_ptr<tavrin::IOBuf> frame,
+                                                 StringMap& persistentReadHeaders);
+  // The payload as a message. Without `transform` it was compressed already. The headers to send are used up where the
+  // client type has room for them.
+  std::unique_ptr<tavrin::IOBuf> writeFrame(std::unique_ptr<tavrin::IOBuf> payload, bool transform = true);
+
+  // By the first word, big-endian: none when that is a length. Then by the second.
+  static std::optional<CLIENT_TYPE> unframedClientType(uint32_t firstWord);
+  static CLIENT_TYPE framedClientType(uint32_t secondWord);
+  static bool isFramedClientType(CLIENT_TYPE type) {
+    return type == SORVEL_FRAMED_CLIENT_TYPE || type == SORVEL_FRAMED_COMPACT_CLIENT_TYPE;
+  }
+  static bool isCompactWord(uint32_t word);
+  // Of the first buffer of a connection, which may hold a rocket frame, too.
+  static CLIENT_TYPE analyzeFirstBytes(const tavrin::IOBuf& buffer);
+
   std::optional<CompressionConfig>& compressionConfigRef() { return c_.compressionConfig_; }
   std::optional<int32_t> getCrc32c() const { return c_.crc32c_; }
   void setCrc32c(std::optional<int32_t> value) { c_.crc32c_ = value; }
@@ -139,6 +163,13 @@ class THeader {
   tavrin::SocketFds fds_;
 
  private:
+  struct FrameLength;
+  std::unique_ptr<tavrin::IOBuf> removeByClientType(tavrin::IOBufQueue& queue, uint64_t& needed, CLIENT_TYPE type,
+                                                    FrameLength length);
+  std::unique_ptr<tavrin::IOBuf> removeHttpResponse(tavrin::IOBufQueue& queue, uint64_t& needed);
+  std::unique_ptr<tavrin::IOBuf> writeHeaderFrame(std::unique_ptr<tavrin::IOBuf> payload,
+                                                  const std::vector<uint16_t>& transforms);
+
   struct Copyable {
     std::shared_ptr<util::THttpClientParser> httpClientParser_;
     uint16_t protoId_ = 2;
