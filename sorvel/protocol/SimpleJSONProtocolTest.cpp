@@ -1,6 +1,13 @@
 #include "sorvel/protocol/SimpleJSONProtocol.h"
 
+#include <bit>
 #include <cmath>
+#include <cstdio>
+#include <fstream>
+#include <random>
+#include <regex>
+
+#include <unistd.h>
 
 #include <gtest/gtest.h>
 
@@ -216,6 +223,66 @@ TEST(SimpleJSON, StructuresWithoutSizes) {
                              R"("k":"w"},"last":null})"}),
             "map 7=true -8=false list 1 2.5 o texts 1 w ");
   EXPECT_EQ(outcome(decode, {R"({"map":{"true":true}})"}), "throws \"true\" is not a valid int");
+}
+
+// Runs a script whose `text` is the input; what it prints comes back.
+std::string runNode(const std::string& script, const std::string& input) {
+  std::string file = testing::TempDir() + "json_" + std::to_string(getpid());
+  std::ofstream(file) << input;
+  std::string command =
+      "node -e 'const text = require(\"fs\").readFileSync(process.argv[1], \"utf8\");" + script + "' " + file;
+  std::unique_ptr<FILE, int (*)(FILE*)> output(popen(command.c_str(), "r"), pclose);
+  std::string result;
+  char buffer[4096];
+  while (size_t size = fread(buffer, 1, sizeof buffer, output.get())) result.append(buffer, size);
+  std::remove(file.c_str());
+  return result;
+}
+
+// JavaScript writes the same numbers and texts; only its exponents look different: 1e+21 in place of 1E21.
+TEST(SimpleJSON, AgreesWithJavaScript) {
+  std::mt19937_64 random(1);
+  std::vector<double> numbers = {0, 1e21, 1e-7, 123456789012345680, 5e-324, 1.7976931348623157e308, 0.1, 1e20, 1e-6};
+  while (numbers.size() < 5000) {
+    auto number = std::bit_cast<double>(random());
+    if (std::isfinite(number)) numbers.push_back(number);
+    numbers.push_back(static_cast<double>(random() % 1'000'000'000) / 1000);
+  }
+  std::string text;
+  for (char c = 0; c != 127; ++c) text += c;
+  text += "\x7f é 日本 \xe2\x80\xa8 😀";
+
+  std::string input = written<SimpleJSONProtocolWriter>([&](auto& w) {
+    uint32_t size = sum({w.writeMapBegin(TType::STRING, TType::LIST, 1), w.writeString(text)});
+    size += w.writeListBegin(TType::DOUBLE, static_cast<uint32_t>(numbers.size()));
+    for (double number : numbers) size += w.writeDouble(number);
+    return size + sum({w.writeListEnd(), w.writeMapEnd()});
+  });
+  std::string expected =
+      std::regex_replace(std::regex_replace(input, std::regex("(\\d)E-"), "$1e-"), std::regex("(\\d)E(\\d)"), "$1e+$2");
+  EXPECT_EQ(runNode("process.stdout.write(JSON.stringify(JSON.parse(text)))", input), expected);
+
+  // Back again, with white space and everything beyond ASCII escaped.
+  std::string output = runNode(
+      "process.stdout.write(JSON.stringify(JSON.parse(text), null, 2).replace(/[^\\0-~]/g, "
+      "c => \"\\\\u\" + c.charCodeAt(0).toString(16).padStart(4, \"0\")))",
+      input);
+  auto chain = chainOf({output});
+  SimpleJSONProtocolReader reader(chain.get());
+  TType type;
+  uint32_t size;
+  std::string key;
+  reader.readMapBegin(type, type, size);
+  reader.readString(key);
+  EXPECT_EQ(key, text);
+  reader.readListBegin(type, size);
+  for (double number : numbers) {
+    double value;
+    reader.readDouble(value);
+    ASSERT_EQ(value, number);
+  }
+  reader.readListEnd();
+  reader.readMapEnd();
 }
 
 TEST(SimpleJSON, Nesting) {
