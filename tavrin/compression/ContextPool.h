@@ -14,8 +14,12 @@
 
 namespace tavrin::compression {
 
-// A stack of contexts that are costly to make. Any thread may take and return them; they are reset on return.
-// Kind tells how: `Context`, create(), destroy(Context*), reset(Context*).
+// What a pool keeps at most of one context's memory. Data to uncompress can make its context grow to over 100 MB.
+constexpr size_t kMaxPooledContextBytes = 4 << 20;
+
+// A stack of contexts that are costly to make. Any thread may take and return them; they are reset on return, and freed
+// when they have grown too large.
+// Kind tells how: `Context`, create(), destroy(Context*), reset(Context*), size(const Context*).
 template <typename Kind>
 class ContextPool {
  public:
@@ -42,8 +46,15 @@ class ContextPool {
     return context;
   }
 
+  // False: it has grown too large to be kept.
+  static bool recycle(Context* context) noexcept {
+    if (Kind::size(context) > kMaxPooledContextBytes) return false;
+    Kind::reset(context);
+    return true;
+  }
+
   void release(Owned context) noexcept {
-    Kind::reset(context.get());
+    if (!recycle(context.get())) return;
     try {
       std::lock_guard lock(mutex_);
       stack_.push_back(std::move(context));
@@ -119,7 +130,7 @@ class StripedContextPool {
   };
 
   void giveBack(Owned context) noexcept {
-    Kind::reset(context.get());
+    if (!Pool::recycle(context.get())) return;
     Owned previous(slots_[Kind::currentStripe()].context.exchange(context.release()));
     if (previous) pool_.release(std::move(previous));
   }

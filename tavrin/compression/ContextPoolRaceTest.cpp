@@ -14,6 +14,7 @@ namespace {
 struct Fake {
   struct Context {
     bool clean = true;
+    size_t size = 0;
   };
   static constexpr size_t kStripes = 2;
   static inline size_t stripe = 0;
@@ -27,6 +28,7 @@ struct Fake {
     delete context;
   }
   static void reset(Context* context) { context->clean = true; }
+  static size_t size(const Context* context) { return context->size; }
   static size_t currentStripe() { return stripe; }
 };
 
@@ -49,6 +51,15 @@ TEST(ContextPoolTest, KeepsContextsWhereTheyWereReturned) {
     EXPECT_EQ(pool.acquire().get(), context);
     EXPECT_EQ(pool.createdCount(), 2u);
   }
+  EXPECT_EQ(Fake::alive, 0);
+}
+
+// A frame of a few bytes may ask for a window of 128 MB.
+TEST(ContextPoolTest, FreesContextsThatHaveGrown) {
+  StripedContextPool<Fake> pool;
+  auto context = pool.acquire();
+  context.get()->size = kMaxPooledContextBytes + 1;
+  context.reset();
   EXPECT_EQ(Fake::alive, 0);
 }
 

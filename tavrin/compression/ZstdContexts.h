@@ -14,6 +14,7 @@ struct ZstdCompression {
   static Context* create() { return ZSTD_createCCtx(); }
   static void destroy(Context* context) { ZSTD_freeCCtx(context); }
   static void reset(Context* context) { ZSTD_CCtx_reset(context, ZSTD_reset_session_and_parameters); }
+  static size_t size(const Context* context) { return ZSTD_sizeof_CCtx(context); }
   static size_t currentStripe();
 };
 
@@ -23,6 +24,7 @@ struct ZstdDecompression {
   static Context* create() { return ZSTD_createDCtx(); }
   static void destroy(Context* context) { ZSTD_freeDCtx(context); }
   static void reset(Context* context) { ZSTD_DCtx_reset(context, ZSTD_reset_session_and_parameters); }
+  static size_t size(const Context* context) { return ZSTD_sizeof_DCtx(context); }
   static size_t currentStripe();
 };
 

@@ -15,6 +15,11 @@ using SampleCallback =
 // Reads the counters' samples out of a Perfetto trace that comes in chunks, each of whole packets.
 class TraceDecoder {
  public:
+  TraceDecoder() = default;
+  // Moved, never copied: its tables point into each other.
+  TraceDecoder(TraceDecoder&&) = default;
+  TraceDecoder& operator=(TraceDecoder&&) = default;
+
   // Calls back for each sample that lies more than the spacing, in nanoseconds, after the last one reported of the
   // same process and track. What the callback throws is thrown on after the whole chunk was searched for names, and no
   // other sample of it is reported. Damaged bytes end the reading of the message that they are in.
