@@ -1,8 +1,10 @@
 #include "tavrin/fibers/Baton.h"
 
+#include <exception>
 #include <stdexcept>
 
 #include "tavrin/Exceptions.h"
+#include "tavrin/ScopeGuard.h"
 #include "tavrin/detail/MemoryIdler.h"
 #include "tavrin/fibers/FiberManager.h"
 #include "tavrin/synchronization/Futex.h"
@@ -14,11 +16,63 @@ namespace {
 const std::atomic<uint32_t>& futexWord(const std::atomic<int64_t>& state) {
   return reinterpret_cast<const std::atomic<uint32_t>&>(state);
 }
+
+// The manager whose fiber the caller runs on; null on a thread's own stack.
+FiberManager* managerOfCaller() { return onFiber() ? FiberManager::getCurrentFiberManager() : nullptr; }
 }  // namespace
+
+// Lies in the frame of the fiber that waits. It registers once that is parked: it may be woken at any moment then.
+class Baton::FiberWaiter final : public Waiter, public ParkedStep {
+ public:
+  explicit FiberWaiter(Baton& baton) : baton_(baton) {}
+
+  void run(Fiber& fiber) noexcept override {
+    fiber_ = &fiber;
+    try {
+      baton_.registerWaiter(*this);
+    } catch (...) {
+      refusal = std::current_exception();
+      fiber.resume();
+    }
+  }
+  void wake() override { fiber_->resume(); }
+
+  std::exception_ptr refusal;
+
+ private:
+  Baton& baton_;
+  Fiber* fiber_ = nullptr;
+};
 
 void Baton::wait() { waitUntil(std::chrono::steady_clock::time_point::max()); }
 
 bool Baton::waitUntil(std::chrono::steady_clock::time_point deadline) {
+  FiberManager* manager = managerOfCaller();
+  return manager ? waitOnFiberUntil(*manager, deadline) : waitOnThreadUntil(deadline);
+}
+
+void Baton::waitOnFiber(Fiber& fiber) {
+  FiberWaiter waiter(*this);
+  fiber.suspendWithState(Fiber::State::Awaiting, waiter);
+  if (waiter.refusal) std::rethrow_exception(waiter.refusal);
+}
+
+bool Baton::waitOnFiberUntil(FiberManager& manager, std::chrono::steady_clock::time_point deadline) {
+  if (deadline == deadline.max()) {
+    waitOnFiber(*manager.activeFiber());
+    return true;
+  }
+  const auto delay = std::chrono::ceil<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
+  if (delay.count() <= 0) return isSignalled();
+  TimeoutHandler timeout;
+  timeout.manager_ = &manager;
+  timeout.scheduleTimeout(delay);
+  wait(timeout);
+  int64_t state = kTimedOut;
+  return !state_.compare_exchange_strong(state, kIdle);
+}
+
+bool Baton::waitOnThreadUntil(std::chrono::steady_clock::time_point deadline) {
   int64_t state = state_.load(std::memory_order_acquire);
   if (state == kIdle && state_.compare_exchange_strong(state, kThreadWaiting)) {
     while ((state = state_.load(std::memory_order_acquire)) == kThreadWaiting) {
@@ -72,14 +126,16 @@ void Baton::registerWaiter(Waiter& waiter) {
 void Baton::wait(TimeoutHandler& timeout) {
   timeout.timedOut_ = false;
   timeout.timeoutFunction_ = [this, &timeout] { settle(kTimedOut, &timeout.timedOut_); };
-  timeout.manager_ = FiberManager::getCurrentFiberManager();
+  timeout.manager_ = managerOfCaller();
+  auto unschedule = makeGuard([&timeout] { timeout.cancelTimeout(); });
   wait();
-  timeout.cancelTimeout();
 }
 
 void Baton::TimeoutHandler::scheduleTimeout(std::chrono::milliseconds delay) {
   if (delay.count() <= 0) return;
-  throwException<std::logic_error>("Baton::TimeoutHandler::scheduleTimeout works on a fiber only");
+  HHWheelTimer* timer = manager_ ? manager_->loopDriver().wheelTimer() : nullptr;
+  if (!timer) throwException<std::logic_error>("Baton::TimeoutHandler::scheduleTimeout: no fiber with a timer waits");
+  timer->scheduleTimeout(this, delay);
 }
 
 }  // namespace tavrin::fibers

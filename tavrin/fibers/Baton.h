@@ -9,6 +9,7 @@
 
 namespace tavrin::fibers {
 
+class Fiber;
 class FiberManager;
 
 // One signal for one waiter: a fiber, a thread, or an object that wants a call. The waiter may destroy the baton as
@@ -25,7 +26,8 @@ class Baton {
   // Ends a wait early. Scheduled by the caller, on the loop that runs the waiting fiber.
   class TimeoutHandler : public HHWheelTimer::Callback {
    public:
-    // On the timer of the fiber that waits with this handler; nothing for a delay of 0 or less.
+    // On the timer of the fiber that waits with this handler; nothing for a delay of 0 or less. Throws
+    // std::logic_error when no fiber does.
     void scheduleTimeout(std::chrono::milliseconds delay);
     // Whether it ended the last wait.
     bool timedOut() const noexcept { return timedOut_; }
@@ -43,9 +45,10 @@ class Baton {
   Baton(const Baton&) = delete;
   Baton& operator=(const Baton&) = delete;
 
-  // Throws std::logic_error when somebody else waits already.
+  // Blocks the thread; on a fiber, the fiber alone. Throws std::logic_error when somebody else waits already.
   void wait();
-  // The handler may end the wait; the caller asks its timedOut() then. Waking a thread leaves the baton signalled.
+  // The handler may end the wait; the caller asks its timedOut() then. Waking a thread leaves the baton signalled. The
+  // handler is unscheduled when this ends, however it ends.
   void wait(TimeoutHandler& timeout);
   // False when the deadline passed first; the baton is idle again then.
   bool waitUntil(std::chrono::steady_clock::time_point deadline);
@@ -58,11 +61,17 @@ class Baton {
   void reset() noexcept { state_.store(kIdle, std::memory_order_relaxed); }
 
  private:
+  class FiberWaiter;
+
   static constexpr int64_t kIdle = 0, kSignalled = -1, kTimedOut = -2, kThreadWaiting = -3;  // else a Waiter's address
 
   // Gives the baton its final state and wakes whoever waits; the baton may be gone after that. `timedOut`, if any, is
   // set before the waiter can see the end of its wait.
   void settle(int64_t finalState, bool* timedOut);
+
+  void waitOnFiber(Fiber& fiber);
+  bool waitOnFiberUntil(FiberManager& manager, std::chrono::steady_clock::time_point deadline);
+  bool waitOnThreadUntil(std::chrono::steady_clock::time_point deadline);
 
   std::atomic<int64_t> state_{kIdle};
 };

@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include "tavrin/futures/WaitForBaton.h"
+#include "tavrin/io/async/EventBase.h"
 
 namespace tavrin::fibers {
 namespace {
@@ -71,15 +72,27 @@ TEST(FiberBaton, TimeoutEndsAThreadsWait) {
     Baton baton;
     Baton::TimeoutHandler handler;
     std::thread timer([&] {
-      std::this_thread::sleep_for(5ms);
+      while (refusal([&] { baton.waitUntil({}); }) == "none") std::this_thread::yield();
       if (signalledFirst) baton.signal();
       handler.timeoutExpired();
     });
-    baton.wait(handler);
+    // Refused while the other thread looks whether this one waits.
+    while (refusal([&] { baton.wait(handler); }) != "none") std::this_thread::yield();
     timer.join();
     EXPECT_EQ(handler.timedOut(), !signalledFirst);
     EXPECT_TRUE(baton.isSignalled());
   }
+}
+
+TEST(FiberBaton, RefusedWaitUnschedulesItsHandler) {
+  EventBase eventBase;
+  Baton baton;
+  CountingWaiter waiter;
+  baton.registerWaiter(waiter);
+  Baton::TimeoutHandler handler;
+  eventBase.timer().scheduleTimeout(&handler, 1ms);
+  EXPECT_EQ(refusal([&] { baton.wait(handler); }), "Other waiter is already waiting on this baton");
+  EXPECT_FALSE(handler.isScheduled());
 }
 
 TEST(WaitForBaton, CompletesWithTheSignal) {
