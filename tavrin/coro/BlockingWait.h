@@ -16,7 +16,7 @@ Try<T> blockingWaitTry(Task<T> task, CancelToken cancelToken = {}) {
   futures::detail::BlockingWaitQueue::Owner queue;
   std::move(task).start(queue.keepAlive(), std::move(cancelToken),
                         [&result](Try<T>&& outcome) { result.emplace(std::move(outcome)); });
-  while (!result) queue->driveUntil(std::chrono::steady_clock::time_point::max());
+  while (!result) queue->driveUntil(std::chrono::steady_clock::time_point::max()).value();
   return std::move(*result);
 }
 

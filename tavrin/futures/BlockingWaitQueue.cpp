@@ -25,20 +25,22 @@ void BlockingWaitQueue::keepAliveRelease() noexcept {
   if (references_.fetch_sub(1, std::memory_order_acq_rel) == 1) delete this;
 }
 
-bool BlockingWaitQueue::driveUntil(TimePoint deadline) {
-  if (!baton_.waitUntil(deadline)) return false;
-  fibers::runInMainContext([this] { drain(); });
-  return true;
+Try<bool> BlockingWaitQueue::driveUntil(TimePoint deadline) {
+  if (!baton_.waitUntil(deadline)) return Try<bool>(false);
+  Try<void> drained = fibers::runInMainContext([this] { return drain(); });
+  return drained.hasException() ? Try<bool>(std::move(drained.exception())) : Try<bool>(true);
 }
 
-void BlockingWaitQueue::drain() {
+Try<void> BlockingWaitQueue::drain() {
   baton_.reset();
   std::vector<Function<void()>> functions;
   {
     std::lock_guard lock(mutex_);
     functions.swap(functions_);
   }
-  for (auto& function : functions) std::exchange(function, nullptr)();
+  return captureTry([&] {
+    for (auto& function : functions) std::exchange(function, nullptr)();
+  });
 }
 
 void BlockingWaitQueue::detach() noexcept {
@@ -46,12 +48,6 @@ void BlockingWaitQueue::detach() noexcept {
   std::lock_guard lock(mutex_);
   detached_ = true;
   dropped.swap(functions_);
-}
-
-std::chrono::steady_clock::time_point deadlineAfter(std::chrono::milliseconds duration) {
-  using Clock = std::chrono::steady_clock;
-  auto now = Clock::now();
-  return duration < Clock::time_point::max() - now ? now + duration : Clock::time_point::max();
 }
 
 }  // namespace tavrin::futures::detail

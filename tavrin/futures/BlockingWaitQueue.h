@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstddef>
@@ -7,6 +8,7 @@
 #include <vector>
 
 #include "tavrin/Executor.h"
+#include "tavrin/Try.h"
 #include "tavrin/fibers/Baton.h"
 
 namespace tavrin::futures::detail {
@@ -38,10 +40,10 @@ class BlockingWaitQueue final : public Executor {
   bool keepAliveAcquire() noexcept override;
   void keepAliveRelease() noexcept override;
 
-  // The waiter. False when the deadline passed before there was work. What a function throws ends the drain, and drops
-  // the functions behind it.
-  bool driveUntil(TimePoint deadline);
-  void drain();
+  // The waiter. False when the deadline passed before there was work. What a function throws ends the drain and is
+  // held by its outcome; the functions behind it are dropped.
+  Try<bool> driveUntil(TimePoint deadline);
+  Try<void> drain();
 
  private:
   void detach() noexcept;
@@ -55,7 +57,12 @@ class BlockingWaitQueue final : public Executor {
   std::atomic<size_t> references_{1};
 };
 
-// Now and the duration; the largest time point where that is too far.
-std::chrono::steady_clock::time_point deadlineAfter(std::chrono::milliseconds duration);
+// Now and the duration; now when that is negative, the largest time point when it is too long.
+template <typename Duration>
+std::chrono::steady_clock::time_point deadlineAfter(Duration duration) {
+  const auto now = std::chrono::steady_clock::now();
+  const auto longest = std::chrono::floor<Duration>(now.max() - now);
+  return duration > longest ? now.max() : now + std::max(duration, Duration::zero());
+}
 
 }  // namespace tavrin::futures::detail

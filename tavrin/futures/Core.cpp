@@ -109,16 +109,17 @@ void CoreBase::runContinuation(Executor::KeepAlive&& completing, State prior) {
       CoreCallbackGuard held(std::move(task));
       held(std::move(executor.executor()));
     } else {
-      // The local keep-alive lasts until add() has returned, which may be after the task is done.
-      executor.executor()->add([keepAlive = executor.executor(), task = std::move(task)]() mutable {
-        CoreCallbackGuard held(std::move(task));
-        held(std::move(keepAlive));
-      });
+      addToExecutor(executor.executor(), std::move(task));
     }
   } catch (...) {
     failure = exception_wrapper::current();
   }
-  if (failure) callContinuation({}, &failure);
+  if (failure && isTaskGoneUnrun()) callContinuation({}, &failure);
+}
+
+// Asked by the other user of the continuation. An executor may have run the task, or kept it, though it threw.
+bool CoreBase::isTaskGoneUnrun() const noexcept {
+  return callbackRefCount_.load(std::memory_order_acquire) == 1 && continuation_;
 }
 
 void CoreBase::callContinuation(Executor::KeepAlive&& executor, exception_wrapper* failure) {

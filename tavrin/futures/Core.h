@@ -92,6 +92,7 @@ class CoreBase {
   }
 
   void runContinuation(Executor::KeepAlive&& completing, State prior);
+  bool isTaskGoneUnrun() const noexcept;
   void callContinuation(Executor::KeepAlive&& executor, exception_wrapper* failure);
   void forwardToProxy(InlineContinuation permission);
   void dropCallbackReference() noexcept;

@@ -1,5 +1,6 @@
 #include "tavrin/futures/Core.h"
 
+#include <optional>
 #include <string>
 
 #include <gtest/gtest.h>
@@ -16,19 +17,17 @@ struct Order {
   enum First { Result, Callback };
   First first;
   InlineContinuation permission;
-  enum { None, Queue, Inline, Throw } executor;
+  std::optional<TestExecutor::Kind> executor;
   bool completesOnExecutor;
   const char* expected;
 };
 
 std::string play(const Order& order) {
-  TestExecutor executor(order.executor == Order::Inline  ? TestExecutor::Inline
-                        : order.executor == Order::Throw ? TestExecutor::Throw
-                                                         : TestExecutor::Queue);
+  TestExecutor executor(order.executor.value_or(TestExecutor::Queue));
   auto context = std::make_shared<RequestContext>();
   std::string log;
   auto* core = new Core<int>();
-  if (order.executor != Order::None) core->executorSlot() = ExecutorOrDeferred(Executor::KeepAlive(executor));
+  if (order.executor) core->executorSlot() = ExecutorOrDeferred(Executor::KeepAlive(executor));
   auto setResult = [&] {
     log += "result(";
     core->storeResult(Try<int>(7));
@@ -57,16 +56,17 @@ std::string play(const Order& order) {
 
 TEST(Core, RunsTheContinuationWhereItBelongs) {
   const Order orders[] = {
-      {Order::Result, permit, Order::None, false, "result()callback(run)"},
-      {Order::Callback, forbid, Order::None, false, "callback()result(run)"},
-      {Order::Result, permit, Order::Queue, true, "result()callback()run on executor"},
-      {Order::Callback, permit, Order::Queue, false, "callback()result()run on executor"},
-      {Order::Callback, permit, Order::Queue, true, "callback()result(run on executor)"},
-      {Order::Callback, forbid, Order::Queue, true, "callback()result()run on executor"},
-      {Order::Result, forbid, Order::Inline, false, "result()callback(run on executor)"},
-      {Order::Callback, forbid, Order::Inline, false, "callback()result(run on executor)"},
-      {Order::Result, permit, Order::Throw, false, "result()callback(failed)"},
-      {Order::Callback, forbid, Order::Throw, true, "callback()result(failed)"},
+      {Order::Result, permit, {}, false, "result()callback(run)"},
+      {Order::Callback, forbid, {}, false, "callback()result(run)"},
+      {Order::Result, permit, TestExecutor::Queue, true, "result()callback()run on executor"},
+      {Order::Callback, permit, TestExecutor::Queue, false, "callback()result()run on executor"},
+      {Order::Callback, permit, TestExecutor::Queue, true, "callback()result(run on executor)"},
+      {Order::Callback, forbid, TestExecutor::Queue, true, "callback()result()run on executor"},
+      {Order::Result, forbid, TestExecutor::Inline, false, "result()callback(run on executor)"},
+      {Order::Callback, forbid, TestExecutor::Inline, false, "callback()result(run on executor)"},
+      {Order::Result, permit, TestExecutor::Throw, false, "result()callback(failed)"},
+      {Order::Callback, forbid, TestExecutor::Throw, true, "callback()result(failed)"},
+      {Order::Callback, forbid, TestExecutor::InlineThenThrow, false, "callback()result(run on executor)"},
   };
   for (auto& order : orders) EXPECT_EQ(play(order), order.expected);
 }

@@ -6,11 +6,6 @@
 
 namespace tavrin::futures::detail {
 
-void addToExecutor(const Executor::KeepAlive& executor, DeferredExecutor::Task&& task) {
-  executor->add(
-      [executor = Executor::KeepAlive(executor), task = std::move(task)]() mutable { task(std::move(executor)); });
-}
-
 void DeferredExecutor::addFrom(Executor::KeepAlive&& completing, Task task) {
   State state = state_.load(std::memory_order_acquire);
   if (state == Empty) {

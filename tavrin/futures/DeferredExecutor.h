@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "tavrin/Executor.h"
@@ -59,7 +60,14 @@ class DeferredExecutor {
 
 // Adds a task that gets a keep-alive of its own. The given one must last until the call returns: the task may be done
 // and gone before add() is.
-void addToExecutor(const Executor::KeepAlive& executor, DeferredExecutor::Task&& task);
+template <typename Task>
+void addToExecutor(const Executor::KeepAlive& executor, Task task) {
+  executor->add([executor = Executor::KeepAlive(executor), task = std::move(task)]() mutable {
+    // What the task holds goes with its call, however long the executor keeps the function.
+    Task running = std::move(task);
+    running(std::move(executor));
+  });
+}
 
 // Where a core's continuation runs: nowhere in particular, on an executor, or on one still to be chosen.
 class ExecutorOrDeferred {

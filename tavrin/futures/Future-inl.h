@@ -275,7 +275,9 @@ Try<T> SemiFuture<T>::waitUntil(std::chrono::steady_clock::time_point deadline) 
       },
       nullptr, InlineContinuation::forbid);
   while (!result) {
-    if (!queue->driveUntil(deadline)) return Try<T>(exception_wrapper(FutureTimeout()));
+    Try<bool> driven = queue->driveUntil(deadline);
+    if (driven.hasException()) return Try<T>(std::move(driven).exception());
+    if (!*driven) return Try<T>(exception_wrapper(FutureTimeout()));
   }
   return std::move(*result);
 }

@@ -12,12 +12,16 @@ namespace tavrin {
 // For tests: an executor that counts its keep-alives, and does with functions what its kind says.
 class TestExecutor : public Executor {
  public:
-  enum Kind { Queue, Inline, Throw };
+  enum Kind { Queue, Inline, Throw, InlineThenThrow };
   explicit TestExecutor(Kind kind) : kind_(kind) {}
 
   void add(Function<void()> function) override {
     if (kind_ == Throw) throw std::runtime_error("no room");
     if (kind_ == Inline) return function();
+    if (kind_ == InlineThenThrow) {
+      function();
+      throw std::runtime_error("no room");
+    }
     functions_.push_back(std::move(function));
   }
   bool keepAliveAcquire() noexcept override { return ++keepAlives; }

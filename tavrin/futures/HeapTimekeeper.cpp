@@ -1,0 +1,208 @@
+#include "tavrin/futures/HeapTimekeeper.h"
+
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+#include "tavrin/futures/BlockingWaitQueue.h"
+#include "tavrin/logging/Log.h"
+#include "tavrin/synchronization/ReadyFlag.h"
+#include "tavrin/system/ThreadName.h"
+
+namespace tavrin {
+
+using TimePoint = std::chrono::steady_clock::time_point;
+
+// Belongs to its future's interrupt handler, and to the queue or the heap.
+struct HeapTimekeeper::Timeout {
+  struct Release {
+    void operator()(Timeout* timeout) const noexcept {
+      if (timeout->references.fetch_sub(1, std::memory_order_acq_rel) == 1) delete timeout;
+    }
+  };
+  using Reference = std::unique_ptr<Timeout, Release>;
+
+  explicit Timeout(TimePoint due) : deadline(due) {}
+
+  // Whoever is first completes the future.
+  bool tryFulfill(Try<Unit>&& result) {
+    if (fulfilled.exchange(true)) return false;
+    Promise<Unit>(std::move(promise)).setTryGuarded(std::move(result));
+    return true;
+  }
+
+  const TimePoint deadline;
+  // The worker's: its place in the heap.
+  Timeout* parent = nullptr;
+  Timeout* left = nullptr;
+  Timeout* right = nullptr;
+  bool inHeap = false;
+
+  std::atomic<uint8_t> references{2};
+  std::atomic<bool> fulfilled{false};
+  Promise<Unit> promise;
+};
+
+class HeapTimekeeper::State {
+ public:
+  enum class Type { kSchedule, kCancel };
+
+  State() { pending_.reserve(kUsualOperations); }
+
+  void enqueue(Type type, Timeout::Reference timeout);
+  void run();
+  void stop();
+
+ private:
+  struct Operation {
+    Type type;
+    Timeout::Reference timeout;
+  };
+  enum class Next { Apply, Sleep, Stop };
+  static constexpr size_t kUsualOperations = 512, kOperationsToWakeFor = 256;
+
+  // The worker's.
+  Next takeOperations(std::vector<Operation>& operations, ReadyFlag& wakeUp);
+  void sleep(ReadyFlag& wakeUp);
+  void apply(Operation& operation);
+  void fireExpired();
+
+  // The heap: no child is due before its parent. Merging swaps the children on its way, which keeps paths short.
+  void merge(Timeout* a, Timeout* b, Timeout** link, Timeout* parent);
+  Timeout::Reference removeFromHeap(Timeout& timeout);
+
+  std::mutex mutex_;
+  // Guarded by mutex_.
+  bool stopping_ = false;
+  std::vector<Operation> pending_;
+  TimePoint wakeAt_ = TimePoint::max();
+  ReadyFlag* sleeper_ = nullptr;  // whoever takes it posts it
+
+  Timeout* heapRoot_ = nullptr;  // the worker's
+};
+
+void HeapTimekeeper::State::enqueue(Type type, Timeout::Reference timeout) {
+  ReadyFlag* wakeUp = nullptr;
+  {
+    std::lock_guard lock(mutex_);
+    if (stopping_) {
+      TAVRIN_CHECK(type == Type::kCancel) << "after() called on a destroying HeapTimekeeper";
+      return;
+    }
+    const bool early = type == Type::kSchedule && timeout->deadline < wakeAt_;
+    pending_.push_back({type, std::move(timeout)});
+    if (early || pending_.size() == kOperationsToWakeFor) wakeUp = std::exchange(sleeper_, nullptr);
+  }
+  if (wakeUp) wakeUp->post();
+}
+
+void HeapTimekeeper::State::stop() {
+  ReadyFlag* wakeUp;
+  {
+    std::lock_guard lock(mutex_);
+    stopping_ = true;
+    wakeUp = std::exchange(sleeper_, nullptr);
+  }
+  if (wakeUp) wakeUp->post();
+}
+
+void HeapTimekeeper::State::run() {
+  setCurrentThreadName("FutureTimekeepr");
+  std::vector<Operation> operations;
+  while (true) {
+    operations.clear();
+    if (operations.capacity() > 2 * kUsualOperations) std::vector<Operation>().swap(operations);
+    operations.reserve(kUsualOperations);
+
+    ReadyFlag wakeUp;
+    const Next next = takeOperations(operations, wakeUp);
+    if (next == Next::Stop) break;
+    if (next == Next::Sleep) sleep(wakeUp);
+    for (Operation& operation : operations) apply(operation);
+    fireExpired();
+  }
+  while (heapRoot_) removeFromHeap(*heapRoot_)->tryFulfill(Try<Unit>(exception_wrapper(FutureNoTimekeeper())));
+}
+
+auto HeapTimekeeper::State::takeOperations(std::vector<Operation>& operations, ReadyFlag& wakeUp) -> Next {
+  std::lock_guard lock(mutex_);
+  if (!pending_.empty()) {
+    pending_.swap(operations);
+    return Next::Apply;
+  }
+  if (stopping_) return Next::Stop;
+  sleeper_ = &wakeUp;
+  wakeAt_ = heapRoot_ ? heapRoot_->deadline : TimePoint::max();
+  return Next::Sleep;
+}
+
+void HeapTimekeeper::State::sleep(ReadyFlag& wakeUp) {
+  // Only this thread changes wakeAt_.
+  if (wakeUp.waitUntil(wakeAt_)) return;
+  {
+    std::lock_guard lock(mutex_);
+    if (std::exchange(sleeper_, nullptr)) return;
+  }
+  // Somebody took the flag and is about to post it.
+  wakeUp.wait();
+}
+
+void HeapTimekeeper::State::apply(Operation& operation) {
+  Timeout& timeout = *operation.timeout;
+  if (operation.type == Type::kSchedule) {
+    timeout.inHeap = true;
+    merge(operation.timeout.release(), heapRoot_, &heapRoot_, nullptr);
+  } else if (timeout.inHeap) {
+    removeFromHeap(timeout);
+  }
+}
+
+void HeapTimekeeper::State::fireExpired() {
+  while (heapRoot_ && heapRoot_->deadline <= std::chrono::steady_clock::now()) {
+    removeFromHeap(*heapRoot_)->tryFulfill(Try<Unit>(Unit()));
+  }
+}
+
+void HeapTimekeeper::State::merge(Timeout* a, Timeout* b, Timeout** link, Timeout* parent) {
+  while (a && b) {
+    if (b->deadline < a->deadline) std::swap(a, b);
+    *link = a;
+    a->parent = parent;
+    parent = a;
+    link = &a->left;
+    Timeout* rest = std::exchange(a->right, a->left);
+    a = std::exchange(b, rest);
+  }
+  *link = a ? a : b;
+  if (*link) (*link)->parent = parent;
+}
+
+auto HeapTimekeeper::State::removeFromHeap(Timeout& timeout) -> Timeout::Reference {
+  Timeout* parent = timeout.parent;
+  Timeout** link = !parent ? &heapRoot_ : parent->left == &timeout ? &parent->left : &parent->right;
+  merge(timeout.left, timeout.right, link, parent);
+  timeout.inHeap = false;
+  return Timeout::Reference(&timeout);
+}
+
+HeapTimekeeper::HeapTimekeeper() : state_(std::make_shared<State>()), worker_([state = state_] { state->run(); }) {}
+
+HeapTimekeeper::~HeapTimekeeper() {
+  state_->stop();
+  worker_.join();
+}
+
+SemiFuture<Unit> HeapTimekeeper::after(std::chrono::microseconds duration) {
+  auto* timeout = new Timeout(futures::detail::deadlineAfter(duration));
+  auto future = timeout->promise.getSemiFuture();
+  timeout->promise.setInterruptHandler(
+      [state = state_, timeout = Timeout::Reference(timeout)](exception_wrapper reason) mutable {
+        if (timeout->tryFulfill(Try<Unit>(std::move(reason)))) state->enqueue(State::Type::kCancel, std::move(timeout));
+      });
+  state_->enqueue(State::Type::kSchedule, Timeout::Reference(timeout));
+  return future;
+}
+
+}  // namespace tavrin
