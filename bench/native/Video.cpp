@@ -117,6 +117,8 @@ void drawWithOurs(State& state) {
   std::vector<uint8_t> pixels(size_t{kShownWidth} * kShownHeight * 4);
   VideoScaler scaler;
   size_t next = 0;
+  // Prepares the scaler, as the alternative's is before it counts.
+  pictures[next++].renderLetterboxed(scaler, pixels.data(), kShownWidth, kShownHeight);
   for (auto _ : state) {
     pictures[next++ % pictures.size()].renderLetterboxed(scaler, pixels.data(), kShownWidth, kShownHeight);
     benchmark::ClobberMemory();
