@@ -38,8 +38,9 @@ consteval auto parseEnumerators() {
   for (Enumerator& enumerator : result) {
     size_t nameEnd = text.find(' ', next);
     enumerator.name = text.substr(next, nameEnd - next);
+    if (enumerator.name.empty() || text.substr(nameEnd, 3) != " = ") throw "enumerators are written as NAME = 1";
     int32_t value = 0;
-    for (next = text.find('=', nameEnd) + 2; next < text.size() && text[next] != ','; ++next) {
+    for (next = nameEnd + 3; next < text.size() && text[next] != ','; ++next) {
       if (text[next] < '0' || text[next] > '9') throw "an enumerator's value must be a plain number";
       value = value * 10 + (text[next] - '0');
     }

@@ -191,9 +191,9 @@ void encodeRequestMetadata(State& state) {
   if (withHeaders) metadata.otherMetadata = kHeaders;
   for (auto _ : state) {
     IOBufQueue queue;
-    queue.append(IOBuf::create(metadata.compactSize()));
+    queue.append(IOBuf::create(metadata.serializedSize<CompactProtocolWriter>()));
     CompactProtocolWriter writer(&queue);
-    metadata.writeCompact(writer);
+    metadata.write(writer);
     writer.flush();
     benchmark::DoNotOptimize(queue.front());
   }

@@ -126,6 +126,13 @@ struct ValueKind<ByteString> : BytesKind<ByteString> {};
 template <>
 struct ValueKind<tavrin::basic_tvstring> : BytesKind<tavrin::basic_tvstring> {};
 
+// Longer chains are linked into the output, not written into its buffer, and don't count.
+template <typename Writer>
+uint64_t sizeOfChain(const tavrin::IOBuf& chain) {
+  constexpr size_t kLongestCounted = 4096;
+  size_t length = chain.totalChainLength();
+  return Writer::kLengthSize + (length <= kLongestCounted ? length : 0);
+}
 template <>
 struct ValueKind<ChainValue> {
   static constexpr TType type = TType::STRING;
@@ -133,13 +140,24 @@ struct ValueKind<ChainValue> {
   static uint32_t write(auto& writer, const ChainValue& value) {
     return value.chain ? writer.writeBinary(*value.chain) : writer.writeBinary(std::string_view());
   }
-  // Longer chains are linked into the output, not written into its buffer, and don't count.
   template <typename Writer>
   static uint64_t size(const ChainValue& value) {
-    constexpr size_t kLongestCounted = 4096;
-    if (!value.chain) return Writer::kNoChainSize;
-    size_t length = value.chain->totalChainLength();
-    return Writer::kLengthSize + (length <= kLongestCounted ? length : 0);
+    return value.chain ? sizeOfChain<Writer>(*value.chain) : Writer::kNoChainSize;
+  }
+};
+
+template <>
+struct ValueKind<BufferChain> {
+  static constexpr TType type = TType::STRING;
+  static void read(auto& reader, BufferChain& value) {
+    tavrin::IOBuf chain;
+    reader.readBinary(chain);
+    value = std::move(chain);
+  }
+  static uint32_t write(auto& writer, const BufferChain& value) { return writer.writeBinary(value); }
+  template <typename Writer>
+  static uint64_t size(const BufferChain& value) {
+    return sizeOfChain<Writer>(value);
   }
 };
 
@@ -174,12 +192,15 @@ struct ValueKind<tavrin::small_vector<std::pair<std::string, std::string>, N>>
   }
 };
 
-void reserveIn(auto& container, size_t size) {
-  if constexpr (requires { container.reserve(size); }) container.reserve(size);
+// A page's worth at most: nested containers could each announce a multitude.
+template <typename T>
+void reserveIn(T& container, size_t size) {
+  constexpr size_t kMost = 1 + 4096 / sizeof(typename T::value_type);
+  if constexpr (requires { container.reserve(size); }) container.reserve(std::min(size, kMost));
 }
 
-// Hands on element after element. Containers with elements of other types are skipped, and leave the record's empty.
-// `reserve` gets no more than a page's worth: nested containers could each announce a multitude.
+// Hands on element after element, after reserve(count). Containers with elements of other types are skipped, and leave
+// the record's empty.
 template <typename Reader, typename Reserve, typename Element>
 void readElements(Reader& reader, uint32_t count, std::initializer_list<TType> arriving,
                   std::initializer_list<TType> declared, Reserve&& reserve, Element&& element) {
@@ -189,8 +210,7 @@ void readElements(Reader& reader, uint32_t count, std::initializer_list<TType> a
     reader.skipElements(count, arriving, 1);
   } else if (count != 0) {
     if (!reader.canHold(uint64_t{count} * declared.size())) protocol::TProtocolException::raiseTruncatedData();
-    constexpr uint32_t kMostReserved = 1024;
-    reserve(std::min(count, kMostReserved));
+    reserve(count);
     for (; count != 0; --count) element();
   }
 }
@@ -520,6 +540,7 @@ template <typename Writer>
     if (const auto* value = Kind::get(member)) {
       size += writer.writeFieldBegin(info.name, Kind::Value::type, info.id);
       size += Kind::Value::write(writer, *value);
+      size += writer.writeFieldEnd();
     }
   });
   size += writer.writeFieldStop();
@@ -595,6 +616,7 @@ uint32_t Union<Self, Members...>::write(Writer& writer) const {
     constexpr const auto& info = members<Self>()[I];
     size += writer.writeFieldBegin(info.name, Kind::type, static_cast<int16_t>(info.value));
     size += Kind::write(writer, *member);
+    size += writer.writeFieldEnd();
     return true;
   });
   size += writer.writeFieldStop();

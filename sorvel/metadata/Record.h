@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <compare>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -145,6 +146,17 @@ struct ChainValue {
   }
 };
 
+// The same, but never null.
+struct BufferChain : tavrin::IOBuf {
+  BufferChain() = default;
+  BufferChain(IOBuf chain) : IOBuf(std::move(chain)) {}
+  friend bool operator==(const BufferChain& a, const BufferChain& b) { return order(a, b) == 0; }
+  static int order(const BufferChain& a, const BufferChain& b) {
+    auto result = &a == &b ? std::strong_ordering::equal : compareContents(a, b);
+    return result < 0 ? -1 : result > 0;
+  }
+};
+
 // Text that is either borrowed, from whoever keeps it alive, or owned.
 class ViewOrOwnedString {
  public:
@@ -275,25 +287,10 @@ int order(const T& a, const T& b) {
   }
 }
 
-// What records and unions do, by the name of the protocol.
-template <typename Self>
-struct ProtocolOperations {
-  void readCompact(CompactProtocolReader& reader) { self().read(reader); }
-  void readBinary(BinaryProtocolReader& reader) { self().read(reader); }
-  uint32_t writeCompact(CompactProtocolWriter& writer) const { return self().write(writer); }
-  uint32_t writeBinary(BinaryProtocolWriter& writer) const { return self().write(writer); }
-  uint32_t compactSize() const { return self().template serializedSize<CompactProtocolWriter>(); }
-  uint32_t binarySize() const { return self().template serializedSize<BinaryProtocolWriter>(); }
-
- private:
-  Self& self() { return static_cast<Self&>(*this); }
-  const Self& self() const { return static_cast<const Self&>(*this); }
-};
-
 }  // namespace detail
 
 template <typename Self>
-struct Record : detail::ProtocolOperations<Self> {
+struct Record {
   // Calls visitor(info, member) for every member, in order.
   template <typename R, typename Visitor>
   static void visit(R& record, Visitor&& visitor) {
@@ -368,7 +365,7 @@ struct Record : detail::ProtocolOperations<Self> {
 // A member that contains the union itself, or is large, is named as Boxed<Member>; it is used like any other. Only
 // getIf() shows the box. One that was emptied travels as an empty value, and to use it throws.
 template <typename Self, typename... Members>
-class Union : public detail::ProtocolOperations<Self> {
+class Union {
  public:
   Union() = default;
   Union(const Union&) = default;

@@ -239,19 +239,19 @@ TEST(RpcMetadata, BufferChains) {
   request.frameworkMetadata.ensure();
   EXPECT_EQ(hex(write<CompactProtocolWriter>(request)), "08280000");
   EXPECT_EQ(hex(write<BinaryProtocolWriter>(request)), "0b00140000000000");
-  EXPECT_EQ(request.compactSize(), 1u + 4);
-  EXPECT_EQ(request.binarySize(), 8u);
+  EXPECT_EQ(request.serializedSize<CompactProtocolWriter>(), 1u + 4);
+  EXPECT_EQ(request.serializedSize<BinaryProtocolWriter>(), 8u);
   RequestRpcMetadata emptyChain;
   emptyChain.frameworkMetadata.set(IOBuf::create(0));
   EXPECT_FALSE(request == emptyChain);
 
   // Longer chains are linked into the output and not counted.
   request.frameworkMetadata->chain = IOBuf::copyBuffer(std::string(4096, 'x'));
-  EXPECT_EQ(request.compactSize(), 1u + 4 + 5 + 4096);
-  EXPECT_EQ(request.binarySize(), 1u + 3 + 4 + 4096);
+  EXPECT_EQ(request.serializedSize<CompactProtocolWriter>(), 1u + 4 + 5 + 4096);
+  EXPECT_EQ(request.serializedSize<BinaryProtocolWriter>(), 1u + 3 + 4 + 4096);
   request.frameworkMetadata->chain = IOBuf::copyBuffer(std::string(5000, 'x'));
-  EXPECT_EQ(request.compactSize(), 1u + 4 + 5);
-  EXPECT_EQ(request.binarySize(), 1u + 3 + 4);
+  EXPECT_EQ(request.serializedSize<CompactProtocolWriter>(), 1u + 4 + 5);
+  EXPECT_EQ(request.serializedSize<BinaryProtocolWriter>(), 1u + 3 + 4);
 
   auto response = read<CompactProtocolReader, ResponseRpcMetadata>(bytes("D8 00 00"));
   ASSERT_TRUE(response.frameworkMetadata);
@@ -301,7 +301,7 @@ TEST(RpcMetadata, Unions) {
   auto reader = [](ServerPushMetadata& push, std::string_view input) {
     auto chain = IOBuf::copyBuffer(bytes(input));
     CompactProtocolReader reader(chain.get());
-    push.readCompact(reader);
+    push.read(reader);
   };
   ServerPushMetadata push;
   using Type = ServerPushMetadata::Type;
@@ -327,14 +327,14 @@ TEST(RpcMetadata, FailedFieldStaysAbsent) {
   ResponseRpcMetadata response;
   auto input = IOBuf::copyBuffer(bytes("46 02 15 04 2C 2C 18 05 61"));
   CompactProtocolReader reader(input.get());
-  EXPECT_THROW(response.readCompact(reader), protocol::TProtocolException);
+  EXPECT_THROW(response.read(reader), protocol::TProtocolException);
   EXPECT_EQ(*response.load, 1);
   EXPECT_FALSE(response.payloadMetadata);
 
   response.fdMetadata.ensure().numFds.set(9);
   input = IOBuf::copyBuffer(bytes("CC 25 02"));
   CompactProtocolReader second(input.get());
-  EXPECT_THROW(response.readCompact(second), std::out_of_range);
+  EXPECT_THROW(response.read(second), std::out_of_range);
   EXPECT_EQ(*response.fdMetadata.get()->numFds, 9);
 }
 

@@ -67,7 +67,7 @@ RocketClient::~RocketClient() {
 std::unique_ptr<SetupFrame> RocketClient::makeSetupFrame(const RequestSetupMetadata& setup) const {
   tavrin::IOBufQueue metadata;
   if (!flags::rocket_client_rocket_skip_protocol_key()) {
-    tavrin::io::QueueWriter(&metadata, sizeof(kProtocolKey) + setup.compactSize())
+    tavrin::io::QueueWriter(&metadata, sizeof(kProtocolKey) + setup.serializedSize<CompactProtocolWriter>())
         .writeBE(flags::rocket_client_new_protocol_key() ? kProtocolKey : kOldProtocolKey);
   }
   if (encodeMetadataUsingBinary_) {

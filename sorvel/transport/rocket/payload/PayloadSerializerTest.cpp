@@ -49,7 +49,8 @@ TEST(PayloadSerializer, Packs) {
   metadata.kind.set(RequestKind::SINGLE_REQUEST_SINGLE_RESPONSE);
   const std::string compact = "1504 1809" + hex("heartbeat") + "1500 00";
   const std::string binary = "08000100000002 0b000200000009" + hex("heartbeat") + "08000300000000 00";
-  const size_t largest[] = {metadata.compactSize(), metadata.binarySize()};
+  const size_t largest[] = {metadata.serializedSize<CompactProtocolWriter>(),
+                            metadata.serializedSize<BinaryProtocolWriter>()};
 
   struct Row {
     const char* name;
