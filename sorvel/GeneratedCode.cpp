@@ -1,6 +1,11 @@
 #include "sorvel/GeneratedCode.h"
 
+#include <utility>
+
 #include "sorvel/Envelope.h"
+#include "sorvel/type/AnyRecords.h"
+#include "sorvel/type/TypeRegistry.h"
+#include "sorvel/util/Base64.h"
 #include "tavrin/Exceptions.h"
 
 namespace sorvel {
@@ -10,9 +15,19 @@ void throwApplicationException(const char* message) { tavrin::throwException<TAp
 namespace detail {
 
 namespace {
-// No exception type is registered by a URI, so there is nothing to decode the value as.
-tavrin::exception_wrapper decodeRegisteredException(const std::string& /*typeUri*/, const std::string& /*base64*/) {
-  return {};
+// The value as an exception; empty when its type isn't registered, or is none.
+tavrin::exception_wrapper decodeRegisteredException(const std::string& typeUri, const std::string& base64) {
+  type::SemiAnyStruct value;
+  value.type.name.emplace<type::TypeName::Type::exceptionType>().emplace<type::TypeUri::Type::uri>(typeUri);
+  value.protocol = type::getStandardProtocol(type::StandardProtocol::Compact);
+  value.data = std::move(*util::base64Decode(base64));
+  try {
+    const type::TypeRegistry& registry = type::detail::getGeneratedTypeRegistry();
+    const auto decoded = registry.decodeAny(type::AnyStruct::fromSemiAny(std::move(value)));
+    return tavrin::exception_wrapper(decoded.data().asException());
+  } catch (...) {
+    return {};
+  }
 }
 }  // namespace
 

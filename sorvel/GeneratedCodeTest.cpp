@@ -5,8 +5,10 @@
 #include <string>
 
 #include "sorvel/Envelope.h"
+#include "sorvel/metadata/Record-inl.h"
 #include "sorvel/metadata/RpcMetadata.h"
 #include "sorvel/protocol/CompactProtocol.h"
+#include "sorvel/type/TypeRegistry.h"
 
 namespace sorvel {
 namespace {
@@ -38,6 +40,32 @@ TEST(GeneratedCodeTest, ReadsAReplyOrTheExceptionInItsPlace) {
   EXPECT_EQ(read(MessageType{5}, exception()), "2 ");
   EXPECT_EQ(read(MessageType::REPLY, nullptr), "0 recv_ called without result");
   EXPECT_NE(read(MessageType::REPLY, tavrin::IOBuf::copyBuffer("\x25")).find("underflow"), std::string::npos);
+}
+
+struct Refused : Record<Refused> {
+  int32_t reason = 0;
+  static constexpr auto fields() { return fieldList("Refused", field<1>("reason", &Refused::reason)); }
+};
+struct RefusedTag : type::struct_t<Refused> {
+  static const type::TypeStruct& typeStruct() {
+    static const type::TypeStruct type = [] {
+      type::TypeStruct type;
+      type.name.emplace<type::TypeName::Type::exceptionType>().emplace<type::TypeUri::Type::uri>("a.b/c/Refused");
+      return type;
+    }();
+    return type;
+  }
+  static std::exception_ptr asException(const Refused& refused) { return std::make_exception_ptr(refused); }
+};
+
+TEST(GeneratedCodeTest, ARegisteredExceptionComesAsItself) {
+  using Serializer = op::StdSerializer<RefusedTag, type::StandardProtocol::Compact>;
+  auto& registry = type::detail::getGeneratedTypeRegistry();
+  registry.registerSerializer(registry.ownSerializer(std::make_unique<Serializer>()), RefusedTag::typeStruct());
+  auto exception = detail::extractAnyExceptionHeader({{"anyext", "a.b/c/Refused"}, {"anyex", "FQYA"}});
+  ASSERT_TRUE(exception.is<Refused>());
+  EXPECT_EQ(exception.get<Refused>()->reason, 3);
+  EXPECT_FALSE(detail::extractAnyExceptionHeader({{"anyext", "a.b/c/Refused"}, {"anyex", "FQ=="}}));
 }
 
 }  // namespace

@@ -8,8 +8,10 @@
 
 #include "sorvel/Envelope.h"
 #include "sorvel/Exceptions.h"
-#include "sorvel/metadata/Record-inl.h"
+#include "sorvel/protocol/BinaryProtocol.h"
+#include "sorvel/protocol/CompactProtocol.h"
 #include "sorvel/transport/rocket/client/ErrorResponse.h"
+#include "sorvel/type/AnyRecords.h"
 #include "sorvel/util/Base64.h"
 #include "tavrin/Exceptions.h"
 
@@ -17,40 +19,10 @@ namespace sorvel::detail {
 
 namespace {
 
-// As much of a typed value as an exception needs; the readers skip the rest.
-struct TypeUri : Union<TypeUri, std::string> {
-  static constexpr std::string_view kClassName = "TypeUri";
-  SORVEL_MEMBER_TYPES(uri = 1);
-};
-struct TypeName : Union<TypeName, TypeUri> {
-  static constexpr std::string_view kClassName = "TypeName";
-  SORVEL_MEMBER_TYPES(exceptionType = 13);
-};
-struct TypeStruct : Record<TypeStruct> {
-  TypeName name;
-  static constexpr auto fields() { return fieldList("TypeStruct", field<1>("name", &TypeStruct::name)); }
-};
-struct Unread : Record<Unread> {
-  static constexpr auto fields() { return fieldList("Unread"); }
-};
-struct ProtocolUnion : Union<ProtocolUnion, int32_t, std::string, int64_t, Unread> {
-  static constexpr std::string_view kClassName = "ProtocolUnion";
-  SORVEL_MEMBER_TYPES(standard = 1, custom = 2, id = 3, compressed = 4);
-};
-struct SemiAnyStruct : Record<SemiAnyStruct> {
-  TypeStruct type;
-  ProtocolUnion protocol;
-  ChainValue data;
-  static constexpr auto fields() {
-    return fieldList("SemiAnyStruct", field<1>("type", &SemiAnyStruct::type),
-                     field<2>("protocol", &SemiAnyStruct::protocol), field<3>("data", &SemiAnyStruct::data));
-  }
-};
-
 std::string toBase64(tavrin::IOBuf* data) { return data ? util::base64Encode(data->coalesceChain()) : std::string(); }
 
-SemiAnyStruct readTypedValue(const tavrin::IOBuf& data, uint16_t protocolId) {
-  SemiAnyStruct value;
+type::SemiAnyStruct readTypedValue(const tavrin::IOBuf& data, uint16_t protocolId) {
+  type::SemiAnyStruct value;
   try {
     if (protocolId == kCompactProtocol) {
       CompactProtocolReader reader(&data);
@@ -111,15 +83,15 @@ class ExceptionReader {
     if (exception.what_utf8) put("uexw", *exception.what_utf8);
   }
   // Readers of these headers know the compact protocol only.
-  void putTypedValue(const SemiAnyStruct& value, uint16_t protocolId) {
+  void putTypedValue(type::SemiAnyStruct value, uint16_t protocolId) {
+    using type::StandardProtocol, type::TypeName, type::TypeUri, type::getStandardProtocol;
+    const type::ProtocolUnion& compact = getStandardProtocol(StandardProtocol::Compact);
+    if (value.protocol == type::kNoProtocol && protocolId == kCompactProtocol) value.protocol = compact;
     const auto* type = value.type.name.getIf<TypeName::Type::exceptionType>();
     const std::string* uri = type ? type->getIf<TypeUri::Type::uri>() : nullptr;
-    const int32_t* protocol = value.protocol.getIf<ProtocolUnion::Type::standard>();
-    constexpr int32_t kCompact = 2;
-    bool isCompact = value.protocol.isEmpty() ? protocolId == kCompactProtocol : protocol && *protocol == kCompact;
-    if (!uri || !isCompact) return;
+    if (!uri || !(value.protocol == compact)) return;
     put("anyext", *uri);
-    put("anyex", toBase64(value.data.chain.get()));
+    put("anyex", toBase64(&value.data));
   }
 
   FirstResponsePayload& response_;
