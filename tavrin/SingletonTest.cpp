@@ -6,8 +6,6 @@
 
 #include <gtest/gtest.h>
 
-#include "tavrin/detail/SingletonReports.h"
-
 namespace tavrin {
 namespace {
 
@@ -141,7 +139,7 @@ TEST(SingletonDeathTest, TheProcessEndsInOrder) {
   EXPECT_EXIT(run(), testing::ExitedWithCode(0),
               "Singleton of type .*First/.*Tag has a living reference.*\n(.*\n)*"
               "loud one destroyed\n(.*\n)*"
-              ".*had living references after destroyInstances was finished:\n\t.*First/.*Tag\n");
+              ".*had living references after destroyInstances was finished:\n.*\t.*First/.*Tag\n");
 }
 
 TEST(SingletonTest, ReportsThatNothingHereLeadsTo) {

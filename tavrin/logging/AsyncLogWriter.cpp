@@ -1,0 +1,136 @@
+#include "tavrin/logging/AsyncLogWriter.h"
+
+#include <atomic>
+#include <utility>
+
+#include "tavrin/detail/AtFork.h"
+#include "tavrin/logging/LoggerDB.h"
+#include "tavrin/system/ThreadName.h"
+
+namespace tavrin {
+namespace {
+std::atomic<void (*)(size_t)> discardObserver{nullptr};
+constinit thread_local const AsyncLogWriter* writerOfThisThread = nullptr;
+}  // namespace
+
+AsyncLogWriter::AsyncLogWriter() {
+  detail::AtFork::addHandlers(
+      this,
+      [this] {
+        forkLock_ = std::unique_lock(mutex_);
+        stopThread(forkLock_);
+        return true;
+      },
+      [this] { restartAfterFork(); },
+      [this] {
+        // The parent writes them.
+        for (auto& queue : queues_) queue.clear();
+        restartAfterFork();
+      });
+  startThread();
+}
+
+AsyncLogWriter::~AsyncLogWriter() {
+  if (!destroying_) {
+    LoggerDB::reportInternalWarning(__FILE__, __LINE__, "cleanup() is not called before destroying");
+    std::unique_lock lock(mutex_);
+    stopThread(lock);
+  }
+  detail::AtFork::removeHandlers(this);
+}
+
+void AsyncLogWriter::setDiscardObserver(void (*observer)(size_t)) { discardObserver = observer; }
+
+bool AsyncLogWriter::onWriterThread() { return writerOfThisThread != nullptr; }
+
+void AsyncLogWriter::setBufferLimit(size_t bytes) {
+  std::lock_guard lock(mutex_);
+  bufferLimit_ = bytes;
+}
+
+size_t AsyncLogWriter::bufferLimit() const {
+  std::lock_guard lock(mutex_);
+  return bufferLimit_;
+}
+
+void AsyncLogWriter::write(std::string&& text, uint32_t flags) {
+  std::lock_guard lock(mutex_);
+  if (bufferedBytes_ >= bufferLimit_ && !(flags & kNeverDiscard)) {
+    ++discarded_;
+    return;
+  }
+  bufferedBytes_ += text.size();
+  std::vector<std::string>& queue = currentQueue();
+  queue.push_back(std::move(text));
+  // The thread only waits for the first.
+  if (queue.size() == 1) messageReady_.notify_one();
+}
+
+void AsyncLogWriter::flush() {
+  if (writerOfThisThread == this) return;  // it would wait for itself
+  std::unique_lock lock(mutex_);
+  // At the first swap the messages are taken; at the second they were written. Empty ones make it come.
+  for (uint64_t written = swaps_ + 2; swaps_ < written && !destroying_; progress_.wait(lock)) {
+    currentQueue().emplace_back();
+    messageReady_.notify_one();
+  }
+}
+
+void AsyncLogWriter::cleanup() {
+  std::unique_lock lock(mutex_);
+  destroying_ = true;
+  stopThread(lock);
+  progress_.notify_all();
+  std::vector<std::string> rest = std::move(currentQueue());
+  size_t discarded = std::exchange(discarded_, 0);
+  lock.unlock();
+  if (!rest.empty() || discarded) handOver(rest, discarded);
+}
+
+// The lock is free while the thread ends: it takes it once more.
+void AsyncLogWriter::stopThread(std::unique_lock<std::mutex>& lock) {
+  if (!thread_.joinable()) return;
+  stopping_ = true;
+  messageReady_.notify_one();
+  std::thread thread = std::move(thread_);
+  lock.unlock();
+  thread.join();
+  lock.lock();
+}
+
+void AsyncLogWriter::startThread() {
+  stopping_ = false;
+  thread_ = std::thread([this] { writerLoop(); });
+}
+
+void AsyncLogWriter::restartAfterFork() {
+  auto lock = std::move(forkLock_);
+  if (!destroying_) startThread();
+}
+
+void AsyncLogWriter::writerLoop() {
+  setCurrentThreadName("log_writer");
+  writerOfThisThread = this;
+  std::unique_lock lock(mutex_);
+  while (true) {
+    messageReady_.wait(lock, [this] { return stopping_ || !currentQueue().empty(); });
+    if (stopping_) return;
+    std::vector<std::string>& batch = currentQueue();
+    ++swaps_;
+    bufferedBytes_ = 0;
+    size_t discarded = std::exchange(discarded_, 0);
+    lock.unlock();
+    progress_.notify_all();
+    handOver(batch, discarded);
+    batch.clear();  // keeps its memory
+    lock.lock();
+  }
+}
+
+void AsyncLogWriter::handOver(std::vector<std::string>& batch, size_t discarded) {
+  writeBatch(batch, discarded);
+  auto observer = discardObserver.load();
+  if (discarded && observer) observer(discarded);
+}
+
+}  // namespace tavrin

@@ -1,0 +1,71 @@
+#pragma once
+
+#include <array>
+#include <condition_variable>
+#include <cstddef>
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "tavrin/logging/LogWriter.h"
+
+namespace tavrin {
+
+// Queues messages for a thread of its own, "log_writer", so that nobody who logs waits for output. When more than the
+// buffer's limit is waiting, further messages are dropped and counted.
+//
+// A subclass says where they go, and calls cleanup() first thing in its destructor.
+class AsyncLogWriter : public LogWriter {
+ public:
+  static constexpr size_t kDefaultBufferLimit = 1 << 20;
+
+  ~AsyncLogWriter() override;
+
+  void write(std::string&& text, uint32_t flags) override;
+  void write(TextRange text, uint32_t flags) override { write(text.str(), flags); }
+  void flush() override;
+
+  // In bytes. One message may go over it.
+  void setBufferLimit(size_t bytes);
+  size_t bufferLimit() const;
+
+  // Ends the thread and writes the rest on this one.
+  void cleanup();
+
+  // Told how many messages were dropped, each time some were; null for nobody.
+  static void setDiscardObserver(void (*observer)(size_t));
+  // Whether the calling thread belongs to a writer of this kind.
+  static bool onWriterThread();
+
+ protected:
+  AsyncLogWriter();
+
+  // On the writer's thread, or in cleanup(). `discarded` messages were dropped since the last batch. Must not flush.
+  virtual void writeBatch(std::vector<std::string>& batch, size_t discarded) = 0;
+
+ private:
+  void startThread();
+  void stopThread(std::unique_lock<std::mutex>& lock);
+  void writerLoop();
+  void handOver(std::vector<std::string>& batch, size_t discarded);
+  std::vector<std::string>& currentQueue() { return queues_[swaps_ & 1]; }
+  void restartAfterFork();
+
+  mutable std::mutex mutex_;  // guards all below
+  std::condition_variable messageReady_;
+  std::condition_variable progress_;                // the thread took a batch, or ended
+  std::array<std::vector<std::string>, 2> queues_;  // one fills while the other is written
+  uint64_t swaps_ = 0;
+  size_t bufferLimit_ = kDefaultBufferLimit;
+  size_t bufferedBytes_ = 0;
+  size_t discarded_ = 0;  // since the last swap
+  bool stopping_ = false;
+  bool destroying_ = false;
+  std::thread thread_;
+
+  std::unique_lock<std::mutex> forkLock_;  // held while the process forks
+};
+
+}  // namespace tavrin

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <chrono>
+#include <cstddef>
+#include <span>
+#include <utility>
+
+#include <sys/uio.h>
+#include <unistd.h>
+
+#include "tavrin/File.h"
+#include "tavrin/TextRange.h"
+
+namespace tavrin::detail {
+
+// Writes whole messages to a file, one thread at a time.
+//
+// Node.js makes pipes non-blocking, also the one that is standard error. While such a pipe is full, its reader is
+// waited for; one that stays away longer than `patience` costs messages, but holds nobody up again. What was lost is
+// told in a line of its own once the file takes something.
+class LogOutput {
+ public:
+  LogOutput(File&& file, std::chrono::milliseconds patience) : file_(std::move(file)), patience_(patience) {}
+  // Appends, and makes the file if need be. Throws std::system_error.
+  LogOutput(TextRange path, std::chrono::milliseconds patience);
+
+  // Each piece is a message; the array is used up. `discarded` others were lost on the way here. Returns the last error
+  // number, or 0.
+  int write(std::span<iovec> messages, size_t discarded = 0);
+
+  int fd() const { return file_.fd(); }
+  bool isTerminal() const { return ::isatty(file_.fd()); }
+
+ private:
+  int writeMessages(std::span<iovec> messages);
+  bool waitForReader();
+
+  const File file_;
+  const std::chrono::milliseconds patience_;
+  bool readerIsGone_ = false;
+  bool cut_ = false;  // the last message that was begun has no end
+  size_t lost_ = 0;   // not told yet
+};
+
+}  // namespace tavrin::detail
