@@ -6,6 +6,8 @@
 
 #include <gtest/gtest.h>
 
+#include "tavrin/detail/SingletonReports.h"
+
 namespace tavrin {
 namespace {
 
