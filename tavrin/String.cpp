@@ -90,7 +90,7 @@ void appendPrintfCore(std::string& out, const char* format, va_list args) {
   auto buffer = std::make_unique_for_overwrite<char[]>(bytes_used + 1);
   int finalLength = std::vsnprintf(buffer.get(), bytes_used + 1, format, again);
   auto final_bytes_used = static_cast<size_t>(finalLength);
-  CHECK(bytes_used >= final_bytes_used);
+  TAVRIN_CHECK(bytes_used >= final_bytes_used);
   out.append(buffer.get(), final_bytes_used);
 }
 

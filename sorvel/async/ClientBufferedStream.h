@@ -91,7 +91,7 @@ class ClientBufferedStream {
   // The callback gets each element as a Try<T> on the executor, in order; an exception or an empty Try is the last one.
   template <typename Callback>
   Subscription subscribe(tavrin::Executor::KeepAlive executor, Callback&& callback) && {
-    CHECK_EQ(bufferOptions_.memSize, 0) << "MemoryBufferSize only supported by AsyncGenerator subscription";
+    TAVRIN_CHECK_EQ(bufferOptions_.memSize, 0) << "MemoryBufferSize only supported by AsyncGenerator subscription";
     if (bufferOptions_.chunkSize == 0) {
       // The request itself gave the server no credit.
       streamBridge_->requestN(1);

@@ -7,7 +7,7 @@ namespace sorvel {
 namespace {
 std::string makeExceptionDescription(std::string_view hook,
                                      const std::vector<ClientInterceptorException::SingleExceptionInfo>& causes) {
-  CHECK(!causes.empty()) << "no exceptions should be thrown without cause";
+  TAVRIN_CHECK(!causes.empty()) << "no exceptions should be thrown without cause";
   std::string text = "ClientInterceptor::" + std::string(hook) + " threw exceptions:\n";
   for (const auto& cause : causes) {
     text += "[" + cause.interceptorName + "] ";

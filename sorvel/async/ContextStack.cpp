@@ -88,7 +88,7 @@ std::unique_ptr<ContextStack> ContextStack::make(const Plan& plan) {
   // The count grows with each context, so that a handler's exception frees those already there.
   while (stack->contextCount_ < plan.contexts.length) {
     const auto& handler = (*stack->handlers_)[stack->contextCount_];
-    CHECK(handler != nullptr);
+    TAVRIN_CHECK(handler != nullptr);
     stack->contexts_[stack->contextCount_] =
         handler->getContext(stack->serviceName_, stack->methodNamePrefixed_, connection);
     ++stack->contextCount_;

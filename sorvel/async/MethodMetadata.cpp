@@ -6,12 +6,12 @@ namespace sorvel {
 
 InteractionId& InteractionId::operator=(InteractionId&& other) noexcept {
   if (this != &other) {
-    CHECK_EQ(id_, 0) << "Interactions must always be terminated";
+    TAVRIN_CHECK_EQ(id_, 0) << "Interactions must always be terminated";
     id_ = std::exchange(other.id_, 0);
   }
   return *this;
 }
 
-InteractionId::~InteractionId() { CHECK_EQ(id_, 0) << "Interactions must always be terminated"; }
+InteractionId::~InteractionId() { TAVRIN_CHECK_EQ(id_, 0) << "Interactions must always be terminated"; }
 
 }  // namespace sorvel

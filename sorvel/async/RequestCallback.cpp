@@ -84,7 +84,7 @@ RequestClientCallbackHolder RequestCallback::toHolder(std::unique_ptr<RequestCal
 }
 
 void RequestCallback::onResponse(ClientReceiveState&& state) noexcept {
-  CHECK(sorvelContext_);
+  TAVRIN_CHECK(sorvelContext_);
   std::unique_ptr<RequestCallback> self(this);
   state.setProtocolId(sorvelContext_->protocolId);
   state.resetContext(std::move(sorvelContext_->ctx));
@@ -95,7 +95,7 @@ void RequestCallback::onResponse(ClientReceiveState&& state) noexcept {
 }
 
 void RequestCallback::onResponseError(tavrin::exception_wrapper error) noexcept {
-  CHECK(sorvelContext_);
+  TAVRIN_CHECK(sorvelContext_);
   std::unique_ptr<RequestCallback> self(this);
 
   tavrin::RequestContextScope scope(requestContext_);

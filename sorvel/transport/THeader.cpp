@@ -169,7 +169,7 @@ void THeader::copyMetadataFrom(const THeader& other) {
 }
 
 void THeader::setHttpClientParser(std::shared_ptr<util::THttpClientParser> parser) {
-  CHECK(c_.clientType_ == SORVEL_HTTP_CLIENT_TYPE);
+  TAVRIN_CHECK(c_.clientType_ == SORVEL_HTTP_CLIENT_TYPE);
   c_.httpClientParser_ = std::move(parser);
 }
 

@@ -37,7 +37,7 @@ class AllocationColocator {
 
   // Copies a string to its place.
   static std::string_view place(void* block, Locator<char> locator, std::string_view value) {
-    CHECK(value.size() <= locator.length) << "String value length exceeds requested buffer length";
+    TAVRIN_CHECK(value.size() <= locator.length) << "String value length exceeds requested buffer length";
     char* text = locator.in(block);
     std::memcpy(text, value.data(), value.size());
     text[value.size()] = '\0';

@@ -58,14 +58,14 @@ constinit thread_local const CoreMemory::Guard* currentGuard = nullptr;
 }  // namespace
 
 CoreMemory::Guard::Guard(size_t stripeCount, size_t stripe) : stripeCount_(stripeCount), stripe_(stripe) {
-  CHECK(currentGuard == nullptr) << "CoreAllocator::Guard cannot be used recursively";
+  TAVRIN_CHECK(currentGuard == nullptr) << "CoreAllocator::Guard cannot be used recursively";
   currentGuard = this;
 }
 
 CoreMemory::Guard::~Guard() { currentGuard = nullptr; }
 
 void* CoreMemory::allocate(size_t size) {
-  CHECK(currentGuard != nullptr) << "CoreAllocator::allocator called without an active Guard";
+  TAVRIN_CHECK(currentGuard != nullptr) << "CoreAllocator::allocator called without an active Guard";
   if (size > 64) {
     size = (size + kLargeAlignment - 1) & ~(kLargeAlignment - 1);
     return ::operator new (size, std::align_val_t{kLargeAlignment});

@@ -10,6 +10,7 @@
 #include <shared_mutex>
 #include <vector>
 
+#include "tavrin/String.h"
 #include "tavrin/logging/Log.h"
 #include "tavrin/synchronization/ReadWriteMutex.h"
 
@@ -68,7 +69,7 @@ class GuardedStackCache {
   }
   ~GuardedStackCache() {
     for (size_t i = 0; i < kNumGuarded; ++i) ProtectedGuardRanges::instance().remove(storage_ + i * allocSize_);
-    PCHECK(0 == ::munmap(storage_, allocSize_ * kNumGuarded));
+    TAVRIN_CHECK(0 == ::munmap(storage_, allocSize_ * kNumGuarded)) << errnoDescription(errno);
   }
 
   // Null when there is none of that size.
@@ -96,7 +97,7 @@ class GuardedStackCache {
     return pagesize() * ((stackSize + guardPagesPerStack_ * pagesize() - 1) / pagesize() + 1);
   }
   void protect(std::byte* p) {
-    PCHECK(0 == ::mprotect(p, pagesize() * guardPagesPerStack_, PROT_NONE));
+    TAVRIN_CHECK(0 == ::mprotect(p, pagesize() * guardPagesPerStack_, PROT_NONE)) << errnoDescription(errno);
     ProtectedGuardRanges::instance().add(p, pagesize() * guardPagesPerStack_);
   }
 

@@ -194,7 +194,7 @@ void QueueWriter::reset(IOBufQueue* queue, uint64_t growth, uint64_t maxGrowth) 
 void QueueWriter::setGrowth(uint64_t growth, uint64_t maxGrowth) {
   growth_ = growth;
   maxGrowth_ = maxGrowth;
-  CHECK_LE(growth_, maxGrowth_);
+  TAVRIN_CHECK_LE(growth_, maxGrowth_);
 }
 
 void QueueWriter::takeCache() {

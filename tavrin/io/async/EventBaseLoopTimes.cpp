@@ -75,7 +75,7 @@ void EventBaseLoopTimes::endPass(size_t notificationQueueSize) {
                   << " nothingHandledYet(): " << nothingHandledYet();
   if (maxLatency_.count() > 0) checkLatency(busy);
   idleStart_ = now;
-  if (VLOG_IS_ON(11)) {
+  if (TAVRIN_VLOG_IS_ON(11)) {
     TAVRIN_VLOG(11) << "EventBase " << base_ << " loop time: " << duration_cast<milliseconds>(now - loopMark_).count();
     loopMark_ = now;
   }

@@ -5,7 +5,6 @@
 #include <fmt/format.h>
 
 #include "sorvel/transport/rocket/framing/FrameSerializer.h"
-#include "tavrin/detail/RateLimit.h"
 #include "tavrin/io/async/EventBase.h"
 #include "tavrin/logging/Log.h"
 #include "tavrin/portability/Clock.h"
@@ -65,8 +64,7 @@ void KeepAliveWatcher::sendKeepAlive(std::unique_ptr<SetupFrame> setup) {
 
 void KeepAliveWatcher::checkTimeout() {
   if (tavrin::steadyNow() - lastAnswer_ <= timeout_) return base_->timer().scheduleTimeout(this, interval_);
-  static tavrin::detail::OncePer once{std::chrono::seconds(1)};
-  if (once.open()) TAVRIN_LOG(ERROR) << "Slow Connection Detected, closing socket.";
+  TAVRIN_LOG_EVERY_SECONDS(ERROR, 1) << "Slow Connection Detected, closing socket.";
   closed_ = true;
   transport_->closeNow();
 }

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "sorvel/transport/rocket/client/RocketClientTestBase.h"
+#include "tavrin/logging/LoggerDB.h"
 
 namespace sorvel::rocket {
 namespace {
@@ -81,7 +82,7 @@ struct RocketClientFuzzTest : RocketClientTestBase {};
 
 // No peer can crash the client, or leave a caller without his one ending.
 TEST_F(RocketClientFuzzTest, SurvivesHostileServers) {
-  FLAGS_minloglevel = google::FATAL;
+  tavrin::LoggerDB::get().setCategoryLevel("", tavrin::LogLevel::FATAL, false);
   for (unsigned seed = 0; seed < 20'000; ++seed) {
     std::mt19937 random(seed);
     HostileServer server(random);

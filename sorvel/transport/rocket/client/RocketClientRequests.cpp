@@ -6,7 +6,6 @@
 #include "sorvel/PluggableFunctions.h"
 #include "sorvel/transport/rocket/client/RocketClient.h"
 #include "sorvel/transport/rocket/client/StreamServerCallbacks.h"
-#include "tavrin/detail/RateLimit.h"
 #include "tavrin/fibers/Baton.h"
 #include "tavrin/fibers/FiberManager.h"
 #include "tavrin/logging/Log.h"
@@ -265,10 +264,7 @@ void RocketClient::sendTransportMetadataPush() {
   auto metadata = pluggable::getTransportMetadataPush(*socket_);
   if (!metadata) return;
   auto log = [](const exception_wrapper& error) {
-    static tavrin::detail::OncePer once{std::chrono::seconds(1)};
-    if (once.open()) {
-      TAVRIN_LOG(ERROR) << "sendTransportMetadataPush failed: " << error.describe();
-    }
+    TAVRIN_LOG_EVERY_SECONDS(ERROR, 1) << "sendTransportMetadataPush failed: " << error.describe();
   };
   if (auto refused = refusal()) return log(refused);
   ClientPushMetadata push;

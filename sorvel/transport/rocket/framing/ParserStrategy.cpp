@@ -138,7 +138,7 @@ class AlignedParserStrategy final : public ParserStrategy {
     while (missing_ == 0) {
       if (part_ == Part::DATA) {
         std::unique_ptr<IOBuf> frame = dropFront(startFrame(), kLengthSize);
-        TAVRIN_VLOG(1990) << "frame after trimming:\n" << dump(*frame);
+        TAVRIN_VLOG(9) << "frame after trimming:\n" << dump(*frame);
         return frame;
       }
       startNextPart();
