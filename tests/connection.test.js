@@ -39,6 +39,7 @@ test('pictures and samples come from the chosen device, whatever happens to its 
     native.setAdbDevice('first');
     assert.deepStrictEqual(await samples(4, 25), expected);
     await until(pictureNumber);
+    assert.match(read('calls.log'), /^first heartbeat\nfirst subscribeToTrace /);
   });
 
   await t.test('the service dies', async () => {

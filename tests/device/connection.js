@@ -125,6 +125,7 @@ class Connection {
     const name = fields.get(2).toString();
     const call = this.calls[name];
     if (!call) throw new Error(`unknown call ${name}`);
+    if (fields.get(5) !== 60000n) throw new Error(`${name} came with a time-out of ${fields.get(5)} ms`);
     const kind = credits ? 4n : 0n;
     if (fields.get(3) !== kind) throw new Error(`${name} came as request kind ${fields.get(3)}`);
     let stream = null;

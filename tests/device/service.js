@@ -88,6 +88,7 @@ function accept(socket) {
     socket,
     {
       heartbeat: (fields, answer) => {
+        log('calls.log', `${serial} heartbeat`);
         if (!behaviour().silentHeartbeat) answer();
       },
       subscribeToTrace: (fields, answer, stream) => {
