@@ -83,23 +83,24 @@ void HazptrObj::setCohort(HazptrObjCohort* cohort, bool tagged) {
 void HazptrObjList::push(HazptrObj* object, HazptrObj::Reclaim reclaim) noexcept {
   object->prepareRetire();
   object->reclaim_ = reclaim;
-  link(object);
+  link(*object);
 }
 
-void HazptrObjList::link(HazptrObj* object) noexcept {
-  object->next_ = head_;
-  head_ = object;
-  if (!tail_) tail_ = object;
+HazptrObjList::HazptrObjList(HazptrObj* chain) noexcept {
+  HazptrObj::Stack::forEach(chain, [this](HazptrObj& object) { link(object); });
+}
+
+void HazptrObjList::link(HazptrObj& object) noexcept {
+  object.next_ = head_;
+  head_ = &object;
+  if (!tail_) tail_ = &object;
   ++count_;
 }
 
 void HazptrObjList::reclaimAll() noexcept {
-  while (HazptrObj* object = head_) {
+  while (HazptrObj* chain = head_) {
     *this = {};
-    for (HazptrObj* next; object; object = next) {
-      next = object->next_;
-      object->reclaim_(object, *this);
-    }
+    HazptrObj::Stack::forEach(chain, [this](HazptrObj& object) { object.reclaim_(&object, *this); });
   }
 }
 
@@ -110,42 +111,26 @@ HazptrObjCohort::~HazptrObjCohort() {
 void HazptrObjCohort::push(HazptrObj* object) noexcept {
   if (!active_.load(std::memory_order_acquire)) {
     HazptrObjList alone;
-    alone.link(object);
+    alone.link(*object);
     return alone.reclaimAll();
   }
-  object->next_ = retired_.load(std::memory_order_relaxed);
-  while (!retired_.compare_exchange_weak(object->next_, object, std::memory_order_release, std::memory_order_relaxed)) {
-  }
-
+  retired_.push(object);
   int count = count_.fetch_add(1, std::memory_order_relaxed) + 1;
   while (count >= kBatch && !count_.compare_exchange_weak(count, 0, std::memory_order_relaxed)) {
   }
   if (count >= kBatch) {
-    HazptrObjList batch;
-    for (HazptrObj *next, *taken = retired_.exchange(nullptr, std::memory_order_acquire); taken; taken = next) {
-      next = taken->next_;
-      batch.link(taken);
-    }
+    HazptrObjList batch(retired_.takeAll());
     if (batch.head_ && (batch.head_->cohortTag_ & HazptrObj::kTagged)) {
       pushedToDomainTagged_.store(true, std::memory_order_relaxed);
     }
     HazptrDomain::shared().pushRetired(batch);
   }
-  if (safe_.load(std::memory_order_relaxed)) reclaimSafe();
-}
-
-void HazptrObjCohort::pushSafe(HazptrObj* object) noexcept {
-  object->next_ = safe_.load(std::memory_order_relaxed);
-  while (!safe_.compare_exchange_weak(object->next_, object, std::memory_order_release, std::memory_order_relaxed)) {
-  }
+  if (!safe_.empty()) reclaimSafe();
 }
 
 void HazptrObjCohort::reclaimSafe() noexcept {
   HazptrObjList children;
-  for (HazptrObj *next, *object = safe_.exchange(nullptr, std::memory_order_acquire); object; object = next) {
-    next = object->next_;
-    object->reclaim_(object, children);
-  }
+  HazptrObj::Stack::forEach(safe_.takeAll(), [&](HazptrObj& object) { object.reclaim_(&object, children); });
   if (active_.load(std::memory_order_acquire)) {
     HazptrDomain::shared().pushRetired(children);
   } else {
@@ -159,12 +144,7 @@ void HazptrObjCohort::shutdownAndReclaim() {
     HazptrDomain::shared().cleanupCohortTag(reinterpret_cast<uintptr_t>(this) | HazptrObj::kTagged);
   }
   reclaimSafe();
-  HazptrObjList rest;
-  for (HazptrObj *next, *object = retired_.exchange(nullptr, std::memory_order_acquire); object; object = next) {
-    next = object->next_;
-    rest.link(object);
-  }
-  rest.reclaimAll();
+  HazptrObjList(retired_.takeAll()).reclaimAll();
 }
 
 }  // namespace tavrin

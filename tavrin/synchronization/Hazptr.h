@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "tavrin/Executor.h"
+#include "tavrin/detail/AtomicStack.h"
 
 // Hazard pointers: readers use an object without a lock or a count, while writers replace it. The writer retires the
 // old object; it is deleted once no reader protects it.
@@ -16,7 +17,6 @@ class HazptrObjList;
 
 struct alignas(64) HazptrRec {
   std::atomic<const void*> hazard{nullptr};
-  HazptrDomain* domain = nullptr;
   HazptrRec* next = nullptr;
   HazptrRec* nextAvailable = nullptr;
 };
@@ -48,12 +48,16 @@ class HazptrObj {
   Reclaim reclaim_ = nullptr;
   HazptrObj* next_;
   uintptr_t cohortTag_ = 0;
+
+  using Stack = detail::AtomicStack<HazptrObj, &HazptrObj::next_>;
 };
 
 // Retired objects on their way from one owner to the next, and the place where a reclaim function puts the children of
 // its object: they are then retired in turn. Owns nothing.
 class HazptrObjList {
  public:
+  HazptrObjList() = default;
+
   // Retires an object, which `reclaim` will free.
   void push(HazptrObj* object, HazptrObj::Reclaim reclaim) noexcept;
 
@@ -63,8 +67,9 @@ class HazptrObjList {
   friend class HazptrDomain;
   friend class HazptrObjCohort;
   friend class HazptrObj;
-  void link(HazptrObj* object) noexcept;
-  void append(HazptrObjList& other) noexcept;
+  // Takes a chain over.
+  explicit HazptrObjList(HazptrObj* chain) noexcept;
+  void link(HazptrObj& object) noexcept;
   // Reclaims all of them and then their children, until there are none.
   void reclaimAll() noexcept;
 
@@ -101,14 +106,13 @@ class HazptrObjCohort {
   static constexpr int kBatch = 20;
 
   void push(HazptrObj* object) noexcept;
-  void pushSafe(HazptrObj* object) noexcept;
   void reclaimSafe() noexcept;
 
-  std::atomic<HazptrObj*> retired_{nullptr};
+  HazptrObj::Stack retired_;
   std::atomic<int> count_{0};
   std::atomic<bool> active_{true};
   std::atomic<bool> pushedToDomainTagged_{false};
-  std::atomic<HazptrObj*> safe_{nullptr};  // what the domain found unprotected
+  HazptrObj::Stack safe_;  // what the domain found unprotected
 };
 
 // Protects one object at a time, for the thread that holds it. One that was moved from can only be assigned to.

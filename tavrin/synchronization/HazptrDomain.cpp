@@ -71,7 +71,6 @@ HazptrRec* HazptrDomain::acquireRecords(uint8_t count) {
   }
   for (; count; --count) {
     auto* record = new HazptrRec;
-    record->domain = this;
     record->next = records_.load(std::memory_order_relaxed);
     while (!records_.compare_exchange_weak(record->next, record, std::memory_order_release)) {
     }
@@ -98,12 +97,8 @@ void HazptrDomain::releaseRecord(HazptrRec* record) noexcept {
 
 int HazptrDomain::shardOf(uintptr_t key) noexcept { return static_cast<int>((hash::fnv1a64(key) >> 8) % kShards); }
 
-void HazptrDomain::push(std::atomic<HazptrObj*>& head, const HazptrObjList& list) noexcept {
-  if (list.empty()) return;
-  HazptrObj* old = head.load(std::memory_order_relaxed);
-  do {
-    list.tail_->next_ = old;
-  } while (!head.compare_exchange_weak(old, list.head_, std::memory_order_release, std::memory_order_relaxed));
+void HazptrDomain::push(HazptrObj::Stack& stack, const HazptrObjList& list) noexcept {
+  if (!list.empty()) stack.push(list.head_, list.tail_);
 }
 
 void HazptrDomain::pushRetired(HazptrObjList list) noexcept {
@@ -112,7 +107,7 @@ void HazptrDomain::pushRetired(HazptrObjList list) noexcept {
   detail::fullFence();
   uintptr_t tag = list.head_->cohortTag_;
   if (tag & HazptrObj::kTagged) {
-    push(tagged_[shardOf(tag)].head, list);
+    push(tagged_[shardOf(tag)].objects, list);
   } else {
     push(untagged_[shardOf(reinterpret_cast<uintptr_t>(list.head_))], list);
   }
@@ -178,16 +173,17 @@ void HazptrDomain::doReclamation(int count) noexcept {
   }
 }
 
-// Subtracts what it reclaims from the count. True when reclaimed objects left children behind.
+// Subtracts what it reclaims from the count. True when there is something new to look at: the children of what was
+// reclaimed, or what was retired meanwhile.
 bool HazptrDomain::reclaimOnce(int& count) noexcept {
   std::array<HazptrObj*, kShards> untagged;
   std::array<HazptrObj*, kShards> tagged{};
   bool any = false;
   for (int shard = 0; shard < kShards; ++shard) {
-    untagged[shard] = untagged_[shard].exchange(nullptr, std::memory_order_acquire);
+    untagged[shard] = untagged_[shard].takeAll();
     TaggedList& list = tagged_[shard];
-    if (list.head.load(std::memory_order_relaxed) && list.taking.try_lock()) {
-      tagged[shard] = list.head.exchange(nullptr, std::memory_order_acquire);
+    if (!list.objects.empty() && list.taking.try_lock()) {
+      tagged[shard] = list.objects.takeAll();
       if (!tagged[shard]) list.taking.unlock();
     }
     any = any || untagged[shard] || tagged[shard];
@@ -199,36 +195,30 @@ bool HazptrDomain::reclaimOnce(int& count) noexcept {
   for (int shard = 0; shard < kShards; ++shard) {
     if (!tagged[shard]) continue;
     HazptrObjList kept;
-    for (HazptrObj *object = tagged[shard], *next; object; object = next) {
-      next = object->next_;
-      if (hazards.contains(object)) {
-        kept.link(object);
-      } else {
-        object->cohort()->pushSafe(object);
-        --count;
-      }
-    }
-    push(tagged_[shard].head, kept);
+    HazptrObj::Stack::forEach(tagged[shard], [&](HazptrObj& object) {
+      if (hazards.contains(&object)) return kept.link(object);
+      object.cohort()->safe_.push(&object);
+      --count;
+    });
+    push(tagged_[shard].objects, kept);
     tagged_[shard].taking.unlock();
   }
 
   HazptrObjList kept;
   HazptrObjList children;
   for (HazptrObj* list : untagged) {
-    for (HazptrObj *object = list, *next; object; object = next) {
-      next = object->next_;
-      if (hazards.contains(object)) {
-        kept.link(object);
-      } else {
-        object->reclaim_(object, children);
-        --count;
-      }
-    }
+    HazptrObj::Stack::forEach(list, [&](HazptrObj& object) {
+      if (hazards.contains(&object)) return kept.link(object);
+      object.reclaim_(&object, children);
+      --count;
+    });
   }
+  bool again = !children.empty();
+  for (const HazptrObj::Stack& stack : untagged_) again = again || !stack.empty();
   count += children.count_;
   push(untagged_[0], kept);
   push(untagged_[0], children);
-  return !children.empty();
+  return again;
 }
 
 void HazptrDomain::cleanupCohortTag(uintptr_t tag) noexcept {
@@ -238,12 +228,9 @@ void HazptrDomain::cleanupCohortTag(uintptr_t tag) noexcept {
   HazptrObjList others;
   {
     std::lock_guard lock(list.taking);
-    HazptrObj* object = list.head.exchange(nullptr, std::memory_order_acquire);
-    for (HazptrObj* next; object; object = next) {
-      next = object->next_;
-      (object->cohortTag_ == tag ? mine : others).link(object);
-    }
-    push(list.head, others);
+    HazptrObj::Stack::forEach(list.objects.takeAll(),
+                              [&](HazptrObj& object) { (object.cohortTag_ == tag ? mine : others).link(object); });
+    push(list.objects, others);
   }
   retiredCount_.fetch_sub(mine.count_, std::memory_order_release);
   static detail::OneIn warning(10000);

@@ -40,12 +40,12 @@ class HazptrDomain {
   // Pushing needs no lock. Whoever takes objects of a tagged list away keeps it locked until each is back or in the
   // hands of its cohort, so that a cohort that ends can find them all.
   struct TaggedList {
-    std::atomic<HazptrObj*> head{nullptr};
+    HazptrObj::Stack objects;
     std::mutex taking;
   };
 
   static int shardOf(uintptr_t key) noexcept;
-  static void push(std::atomic<HazptrObj*>& head, const HazptrObjList& list) noexcept;
+  static void push(HazptrObj::Stack& stack, const HazptrObjList& list) noexcept;
   int takeCountOverThreshold() noexcept;
   int takeCountWhenDue() noexcept;
   void checkThresholdAndReclaim() noexcept;
@@ -56,7 +56,7 @@ class HazptrDomain {
   std::atomic<HazptrRec*> records_{nullptr};
   std::atomic<uintptr_t> available_{0};  // bit 0: locked
   std::atomic<int> recordCount_{0};
-  std::array<std::atomic<HazptrObj*>, kShards> untagged_{};
+  std::array<HazptrObj::Stack, kShards> untagged_{};
   std::array<TaggedList, kShards> tagged_{};
   std::atomic<int> retiredCount_{0};  // may be negative for a moment
   std::atomic<int64_t> dueTime_{0};   // steady clock, ns

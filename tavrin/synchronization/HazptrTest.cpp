@@ -67,7 +67,7 @@ TEST(HazptrTest, ReclaimingMayRetireMore) {
   EXPECT_EQ(deleted, 15);
   deleted = 0;
   (new Chain(5, deleted))->retire();
-  for (int i = 0; i < 5; ++i) HazptrDomain::shared().reclaimUnprotected();
+  HazptrDomain::shared().reclaimUnprotected();
   EXPECT_EQ(deleted, 5);
 }
 
