@@ -19,10 +19,16 @@ void ThreadLocalPtr<T, Tag>::reset(T* object) {
 
 template <typename T, typename Tag>
 void ThreadLocalPtr<T, Tag>::reset(T* object, Function<void(T*, TLPDestructionMode)> deleter) {
-  Meta::instance().installElement(id_, Meta::current, object,
-                                  [deleter = std::move(deleter)](void* old, TLPDestructionMode mode) mutable {
-                                    deleter(static_cast<T*>(old), mode);
-                                  });
+  std::shared_ptr<Function<void(T*, TLPDestructionMode)>> shared;
+  try {
+    shared = std::make_shared<Function<void(T*, TLPDestructionMode)>>(std::move(deleter));
+    Meta::instance().installElement(id_, Meta::current, object, [shared](void* old, TLPDestructionMode mode) {
+      (*shared)(static_cast<T*>(old), mode);
+    });
+  } catch (...) {
+    if (object) (shared ? *shared : deleter)(object, TLPDestructionMode::THIS_THREAD);
+    throw;
+  }
 }
 
 template <typename T, typename Tag>
