@@ -103,10 +103,6 @@ bool wakeChain(uintptr_t newest, uintptr_t chainEnd, int attempt) noexcept {
 using detail::MutexWaiter;
 using detail::WaiterState;
 
-namespace {
-constexpr uintptr_t kLocked = 1;
-}
-
 // What an owner has to do before it lets go.
 struct DistributedMutex::Handoff {
   uintptr_t chain;     // the waiters that it took over,
@@ -132,6 +128,8 @@ void DistributedMutex::lockAndRun(Request request, void* section) {
   auto release = makeGuard([&] { unlock(handoff); });
   request(section);
 }
+
+void DistributedMutex::serveWaiters() noexcept { unlock({0, 0, kLocked}); }
 
 void DistributedMutex::unlock(Handoff handoff) noexcept {
   if (detail::wakeChain(handoff.chain, handoff.chainEnd, 0)) return;

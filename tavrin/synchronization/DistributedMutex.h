@@ -26,6 +26,11 @@ class DistributedMutex {
   auto lockCombining(Section&& section) {
     using Result = std::invoke_result_t<Section&>;
     static_assert(!std::is_reference_v<Result>);
+    uintptr_t free = 0;
+    if (state_.compare_exchange_strong(free, kLocked, std::memory_order_acquire, std::memory_order_relaxed)) {
+      Release release{*this};
+      return section();
+    }
     if constexpr (std::is_void_v<Result>) {
       run(section);
     } else {
@@ -39,6 +44,16 @@ class DistributedMutex {
  private:
   using Request = void (*)(void* section);
   struct Handoff;
+  struct Release {
+    DistributedMutex& mutex;
+    ~Release() {
+      uintptr_t alone = kLocked;
+      if (!mutex.state_.compare_exchange_strong(alone, 0, std::memory_order_release, std::memory_order_relaxed)) {
+        mutex.serveWaiters();
+      }
+    }
+  };
+  static constexpr uintptr_t kLocked = 1;
 
   template <typename Section>
   void run(Section& section) {
@@ -46,6 +61,7 @@ class DistributedMutex {
                const_cast<void*>(static_cast<const void*>(&section)));
   }
   void lockAndRun(Request request, void* section);
+  void serveWaiters() noexcept;
   void unlock(Handoff handoff) noexcept;
 
   // 0: free. 1: taken, nobody came since the owner looked. Else who came last; each waiter knows the one before it.

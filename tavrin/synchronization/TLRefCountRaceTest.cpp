@@ -19,7 +19,7 @@ TEST(TLRefCountRaceTest, TheSumSurvivesEndingThreadsAndTheSwitch) {
     TLRefCount count;
     std::atomic<int> held{0};
     std::atomic<int> zeros{0};
-    auto work = [&](int seed) {
+    auto work = [&](uint32_t seed) {
       for (int i = 0; i < 20; ++i) {
         if ((seed = seed * 1103515245 + 12345) & 0x10000) {
           if (count.increment() == 0) ++zeros;
