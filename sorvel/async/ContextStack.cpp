@@ -8,7 +8,7 @@
 #include "sorvel/async/RpcOptions.h"
 #include "sorvel/util/AllocationColocator.h"
 #include "tavrin/logging/Log.h"
-#include "tavrin/synchronization/Hazptr.h"
+#include "tavrin/synchronization/Rcu.h"
 
 namespace sorvel {
 
@@ -176,11 +176,11 @@ std::unique_ptr<tavrin::IOBuf> getFrameworkMetadata(const std::unique_ptr<Contex
 }
 
 namespace {
-struct SkipLists : tavrin::HazptrObjBase<SkipLists> {
+struct SkipLists {
   std::vector<std::string> serviceNames;
   std::vector<std::string> methodNames;
 };
-// Null while there is nothing to skip. Readers protect what they find.
+// Null while there is nothing to skip.
 constinit std::atomic<SkipLists*> skipLists{nullptr};
 
 bool contains(const std::vector<std::string>& names, std::string_view name) {
@@ -197,13 +197,13 @@ void setSkipLists(std::vector<std::string> serviceNames, std::vector<std::string
     lists->serviceNames = std::move(serviceNames);
     lists->methodNames = std::move(methodNames);
   }
-  if (SkipLists* old = skipLists.exchange(lists.release())) old->retire();
+  if (SkipLists* old = skipLists.exchange(lists.release())) tavrin::rcu_domain::shared().retire(old);
 }
 
 bool nameInSkipLists(std::string_view serviceName, std::string_view methodNamePrefixed) {
   if (!skipLists.load(std::memory_order_relaxed)) return false;
-  tavrin::HazptrHolder guard;
-  const SkipLists* lists = guard.protect(skipLists);
+  tavrin::RcuReader reading;
+  const SkipLists* lists = skipLists.load(std::memory_order_acquire);
   return lists && (contains(lists->serviceNames, serviceName) || contains(lists->methodNames, methodNamePrefixed));
 }
 
