@@ -5,7 +5,6 @@
 #include "tavrin/ScopeGuard.h"
 #include "tavrin/concurrency/CacheLocality.h"
 #include "tavrin/concurrency/CoreAllocator.h"
-#include "tavrin/detail/SingletonReports.h"
 #include "tavrin/logging/Log.h"
 #include "tavrin/portability/ThreadId.h"
 

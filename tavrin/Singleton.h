@@ -12,6 +12,7 @@
 
 #include "tavrin/Function.h"
 #include "tavrin/SingletonVault.h"
+#include "tavrin/detail/SingletonReports.h"
 #include "tavrin/synchronization/ReadMostlyRef.h"
 
 namespace tavrin {
@@ -108,9 +109,6 @@ class SingletonHolder<T>::Impl : public SingletonHolder<T> {
  public:
   Impl() : SingletonHolder<T>(typeid(Tag), SingletonVault::forTag<VaultTag>()) {}
 };
-
-// std::logic_error: a singleton was registered with an empty function.
-[[noreturn]] void throwDefaultConstructRequest(const std::type_info& type);
 
 }  // namespace detail
 

@@ -6,8 +6,6 @@
 
 #include <gtest/gtest.h>
 
-#include "tavrin/detail/SingletonReports.h"
-
 namespace tavrin {
 namespace {
 

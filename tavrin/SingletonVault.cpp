@@ -12,7 +12,6 @@
 #include "tavrin/ScopeGuard.h"
 #include "tavrin/Singleton.h"
 #include "tavrin/detail/AtFork.h"
-#include "tavrin/detail/SingletonReports.h"
 #include "tavrin/detail/ThrowingCheck.h"
 #include "tavrin/hash/Mix.h"
 #include "tavrin/logging/Log.h"
