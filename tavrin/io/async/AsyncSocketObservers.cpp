@@ -6,7 +6,9 @@
 namespace tavrin {
 
 void AsyncSocket::addLifecycleObserver(LifecycleObserver* observer) {
-  TAVRIN_CHECK(lifecycleObservers_.add(observer));
+  if (!lifecycleObservers_.add(observer)) {
+    TAVRIN_LOG(FATAL) << "Check failed: std::find(observers.begin(), observers.end(), observer) == observers.end() ";
+  }
   observer->onObserverAttached(this);
   if (!observer->config().byteEvents) return;
   if (byteEvents_.failure) {
