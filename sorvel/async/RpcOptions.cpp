@@ -28,13 +28,15 @@ RpcOptions& RpcOptions::setQueueTimeout(milliseconds timeout) {
 }
 
 RpcOptions& RpcOptions::setChunkBufferSize(int32_t chunkSize) {
-  TAVRIN_CHECK_EQ(bufferOptions_.memSize, 0) << "Only one of setMemoryBufferSize and setChunkBufferSize should be called";
+  TAVRIN_CHECK_EQ(bufferOptions_.memSize, 0)
+      << "Only one of setMemoryBufferSize and setChunkBufferSize should be called";
   bufferOptions_.chunkSize = chunkSize;
   return *this;
 }
 
 RpcOptions& RpcOptions::setMemoryBufferSize(uint64_t targetBytes, int32_t initialChunks, int32_t maxChunks) {
-  TAVRIN_CHECK_EQ(bufferOptions_.chunkSize, 100) << "Only one of setMemoryBufferSize and setChunkBufferSize should be called";
+  TAVRIN_CHECK_EQ(bufferOptions_.chunkSize, 100)
+      << "Only one of setMemoryBufferSize and setChunkBufferSize should be called";
   TAVRIN_CHECK_GT(targetBytes, 0);
   TAVRIN_CHECK_LE(0, initialChunks);
   TAVRIN_CHECK_LE(initialChunks, maxChunks);
