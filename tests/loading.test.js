@@ -1,5 +1,8 @@
 'use strict';
 const assert = require('node:assert');
+const fs = require('node:fs');
+const os = require('node:os');
+const path = require('node:path');
 const { test } = require('node:test');
 const native = require(process.env.NATIVE_ADDON);
 
@@ -31,5 +34,16 @@ test('the add-on has its functions, which refuse work and wrong arguments', () =
   assert.throws(() => native.initialize(), { name: 'TypeError', message: 'Native already initialized' });
   for (const name of Object.keys(functions).slice(1)) {
     assert.throws(() => native[name](Symbol('wrong'), 1), { name: 'TypeError', message: functions[name] });
+  }
+});
+
+test('a copy of the add-on at another path loads beside it', () => {
+  const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'native-'));
+  try {
+    const copy = path.join(folder, 'Copy.node');
+    fs.copyFileSync(process.env.NATIVE_ADDON, copy);
+    assert.deepStrictEqual(Object.keys(require(copy)), Object.keys(native));
+  } finally {
+    fs.rmSync(folder, { recursive: true });
   }
 });

@@ -4,15 +4,16 @@
 #include <array>
 
 #include <fmt/format.h>
-#include <gflags/gflags.h>
 
 #include "sorvel/protocol/ProtocolBase.h"
+#include "tavrin/Flags.h"
 #include "tavrin/String.h"
 #include "tavrin/logging/Log.h"
 
-DEFINE_bool(sorvel_cpp2_debug_skip_list_indices, false,
-            "Wether to skip indices when debug-printing lists (unless overridden)");
-DEFINE_int64(sorvel_cpp2_debug_string_limit, 256, "Limit on string size when debug-printing sorvel, 0 is no limit");
+TAVRIN_DEFINE_bool(sorvel_cpp2_debug_skip_list_indices, false,
+                   "Wether to skip indices when debug-printing lists (unless overridden)");
+TAVRIN_DEFINE_int64(sorvel_cpp2_debug_string_limit, 256,
+                    "Limit on string size when debug-printing sorvel, 0 is no limit");
 
 namespace sorvel {
 namespace {

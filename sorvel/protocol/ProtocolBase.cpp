@@ -2,15 +2,14 @@
 
 #include <algorithm>
 
-#include <gflags/gflags.h>
-
+#include "tavrin/Flags.h"
 #include "tavrin/logging/Log.h"
 
-DEFINE_int32(sorvel_protocol_max_depth, 12000, "How many nested struct/list/set/map are allowed");
-DEFINE_int32(sorvel_cpp2_protocol_reader_string_limit, 0,
-             "Limit on string size when deserializing sorvel, 0 is no limit");
-DEFINE_int32(sorvel_cpp2_protocol_reader_container_limit, 0,
-             "Limit on container size when deserializing sorvel, 0 is no limit");
+TAVRIN_DEFINE_int32(sorvel_protocol_max_depth, 12000, "How many nested struct/list/set/map are allowed");
+TAVRIN_DEFINE_int32(sorvel_cpp2_protocol_reader_string_limit, 0,
+                    "Limit on string size when deserializing sorvel, 0 is no limit");
+TAVRIN_DEFINE_int32(sorvel_cpp2_protocol_reader_container_limit, 0,
+                    "Limit on container size when deserializing sorvel, 0 is no limit");
 
 namespace sorvel::protocol {
 

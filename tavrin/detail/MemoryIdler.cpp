@@ -3,9 +3,8 @@
 #include <cstddef>
 #include <stdexcept>
 
-#include <gflags/gflags.h>
-
 #include "tavrin/Exceptions.h"
+#include "tavrin/Flags.h"
 #include "tavrin/String.h"
 #include "tavrin/concurrency/CacheLocality.h"
 #include "tavrin/detail/RateLimit.h"
@@ -15,11 +14,11 @@
 #include "tavrin/memory/Malloc.h"
 #include "tavrin/portability/ThreadId.h"
 
-DEFINE_bool(tavrin_memory_idler_purge_arenas, false,
-            "if enabled, tavrin memory-idler purges jemalloc arenas on thread idle");
+TAVRIN_DEFINE_bool(tavrin_memory_idler_purge_arenas, false,
+                   "if enabled, tavrin memory-idler purges jemalloc arenas on thread idle");
 // The kernel takes back stack pages by itself when memory is short; nothing reads this one.
-DEFINE_bool(tavrin_memory_idler_madvise_stacks, true,
-            "if enabled, tavrin memory-idler madvises dontneed stacks on thread idle");
+TAVRIN_DEFINE_bool(tavrin_memory_idler_madvise_stacks, true,
+                   "if enabled, tavrin memory-idler madvises dontneed stacks on thread idle");
 
 namespace tavrin::detail {
 namespace {

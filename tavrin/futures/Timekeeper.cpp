@@ -1,13 +1,12 @@
 #include "tavrin/futures/Timekeeper.h"
 
-#include <gflags/gflags.h>
-
+#include "tavrin/Flags.h"
 #include "tavrin/Singleton.h"
 #include "tavrin/futures/HeapTimekeeper.h"
 #include "tavrin/futures/ThreadWheelTimekeeper.h"
 
-DEFINE_bool(tavrin_futures_use_thread_wheel_timekeeper, false,
-            "Use ThreadWheelTimekeeper for the default Future timekeeper singleton");
+TAVRIN_DEFINE_bool(tavrin_futures_use_thread_wheel_timekeeper, false,
+                   "Use ThreadWheelTimekeeper for the default Future timekeeper singleton");
 
 namespace tavrin {
 namespace detail {

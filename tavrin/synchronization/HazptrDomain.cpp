@@ -5,15 +5,14 @@
 #include <thread>
 #include <vector>
 
-#include <gflags/gflags.h>
-
+#include "tavrin/Flags.h"
 #include "tavrin/detail/FullFence.h"
 #include "tavrin/detail/RateLimit.h"
 #include "tavrin/hash/Mix.h"
 #include "tavrin/logging/Log.h"
 #include "tavrin/synchronization/HazptrExecutor.h"
 
-DEFINE_bool(tavrin_hazptr_use_executor, true, "Use an executor for hazptr asynchronous reclamation");
+TAVRIN_DEFINE_bool(tavrin_hazptr_use_executor, true, "Use an executor for hazptr asynchronous reclamation");
 
 namespace tavrin {
 namespace {

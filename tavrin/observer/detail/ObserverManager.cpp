@@ -7,9 +7,8 @@
 #include <utility>
 #include <vector>
 
-#include <gflags/gflags.h>
-
 #include "tavrin/Exceptions.h"
+#include "tavrin/Flags.h"
 #include "tavrin/ScopeGuard.h"
 #include "tavrin/Singleton.h"
 #include "tavrin/concurrency/UnboundedTaskQueue.h"
@@ -17,7 +16,7 @@
 #include "tavrin/logging/Log.h"
 #include "tavrin/system/ThreadName.h"
 
-DEFINE_int32(observer_manager_pool_size, 4, "How many internal threads ObserverManager should use");
+TAVRIN_DEFINE_int32(observer_manager_pool_size, 4, "How many internal threads ObserverManager should use");
 
 namespace tavrin::observer_detail {
 namespace {
