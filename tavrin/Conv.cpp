@@ -61,8 +61,14 @@ constexpr std::array<uint16_t, 256> digitTable(uint16_t place) {
 constexpr std::array<std::array<uint16_t, 256>, 4> kDigitTables = {digitTable(1), digitTable(10), digitTable(100),
                                                                    digitTable(1000)};
 
-// Adds the digits at the front to the value and answers where they end. What is beyond 64 bits is lost.
-const char* readDigits(const char* begin, const char* end, uint64_t& value) {
+struct Digits {
+  uint64_t value;  // what is beyond 64 bits is lost
+  const char* end;
+};
+
+// The digits at the front.
+[[gnu::always_inline]] inline Digits readDigits(const char* begin, const char* end) {
+  uint64_t value = 0;
   for (; end - begin >= 4; begin += 4) {
     uint32_t group = 0;
     for (size_t i = 0; i < 4; ++i) group += kDigitTables[3 - i][static_cast<uint8_t>(begin[i])];
@@ -70,19 +76,18 @@ const char* readDigits(const char* begin, const char* end, uint64_t& value) {
     value = value * 10000 + group;
   }
   for (; begin != end && isDigit(*begin); ++begin) value = value * 10 + (*begin - '0');
-  return begin;
+  return {value, begin};
 }
 
-// Whether digits stand for more than a U holds. Their number tells, and for one length a look at them.
+// Whether digits stand for more than a U holds: with more than digits10 of them that may be.
 template <typename U>
-bool isTooLargeFor(const char* begin, const char* end) {
+[[gnu::noinline]] bool isTooLargeFor(const char* begin, const char* end) {
   constexpr size_t kSafeDigits = std::numeric_limits<U>::digits10;
   constexpr U kMax = std::numeric_limits<U>::max();
   constexpr std::string_view kMaxText = kMax == 255      ? "255"
                                         : kMax == 65535  ? "65535"
                                         : sizeof(U) == 4 ? "4294967295"
                                                          : "18446744073709551615";
-  if (static_cast<size_t>(end - begin) <= kSafeDigits) return false;
   begin = std::find_if(begin, end, [](char c) { return c != '0'; });
   std::string_view digits(begin, end - begin);
   return digits.size() > kSafeDigits && (digits.size() > kMaxText.size() || digits > kMaxText);
@@ -170,10 +175,11 @@ Expected<bool, ConversionCode> consumeBool(TextRange* text) noexcept {
 template <typename U>
 Expected<U, ConversionCode> digitsToUnsigned(const char* begin, const char* end) noexcept {
   if (begin == end) return makeUnexpected(ConversionCode::NO_DIGITS);
-  if (isTooLargeFor<U>(begin, end)) return makeUnexpected(ConversionCode::POSITIVE_OVERFLOW);
-  uint64_t value = 0;
-  if (readDigits(begin, end, value) != end) return makeUnexpected(ConversionCode::NON_DIGIT_CHARACTER);
-  return static_cast<U>(value);
+  if (end - begin > std::numeric_limits<U>::digits10 && isTooLargeFor<U>(begin, end))
+    return makeUnexpected(ConversionCode::POSITIVE_OVERFLOW);
+  const Digits digits = readDigits(begin, end);
+  if (digits.end != end) return makeUnexpected(ConversionCode::NON_DIGIT_CHARACTER);
+  return static_cast<U>(digits.value);
 }
 
 template <typename T>
@@ -193,9 +199,9 @@ Expected<T, ConversionCode> consumeInteger(TextRange* text) noexcept {
   }
   if (!isDigit(*begin)) return makeUnexpected(ConversionCode::NON_DIGIT_CHARACTER);
 
-  uint64_t magnitude = 0;
-  const char* after = readDigits(begin, end, magnitude);
-  if (isTooLargeFor<U>(begin, after) || magnitude > uint64_t{std::numeric_limits<T>::max()} + negative) {
+  const auto [magnitude, after] = readDigits(begin, end);
+  if ((after - begin > std::numeric_limits<U>::digits10 && isTooLargeFor<U>(begin, after)) ||
+      magnitude > uint64_t{std::numeric_limits<T>::max()} + negative) {
     return makeUnexpected(negative ? ConversionCode::NEGATIVE_OVERFLOW : ConversionCode::POSITIVE_OVERFLOW);
   }
   *text = TextRange(after, end);

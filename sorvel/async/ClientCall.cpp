@@ -1,18 +1,13 @@
 #include "sorvel/async/ClientCall.h"
 
-#include <random>
-
+#include "tavrin/Random.h"
 #include "tavrin/io/Checksum.h"
 
 namespace sorvel::detail {
 
 namespace {
 // One time in `rate`; never for 0.
-bool isSampled(int64_t rate) {
-  if (rate <= 0) return false;
-  thread_local std::minstd_rand generator{std::random_device{}()};
-  return std::uniform_int_distribution<int64_t>(0, rate - 1)(generator) == 0;
-}
+bool isSampled(int64_t rate) { return rate > 0 && tavrin::Random::uniformBelow(tavrin::ThreadLocalPRNG(), rate) == 0; }
 }  // namespace
 
 void addChecksum(const RpcOptions& options, const RequestChannel& channel, const tavrin::IOBuf& request,
