@@ -1,11 +1,13 @@
 #include "sorvel/type/UniversalName.h"
 
 #include <algorithm>
-#include <memory>
 #include <stdexcept>
 
 #include <fmt/format.h>
-#include <openssl/evp.h>
+
+// The first use of OpenSSL's newer interface takes milliseconds, and types are hashed while the program loads.
+#define OPENSSL_SUPPRESS_DEPRECATED
+#include <openssl/sha.h>
 
 #include "tavrin/Exceptions.h"
 
@@ -33,27 +35,13 @@ void validatePiece(std::string_view piece, bool (*isValid)(char), const char* if
   if (!std::ranges::all_of(piece, isValid)) refuse(ifInvalid);
 }
 
-struct FreeContext {
-  void operator()(EVP_MD_CTX* context) const { EVP_MD_CTX_free(context); }
-};
-using Digest = std::unique_ptr<EVP_MD_CTX, FreeContext>;
-
-Digest makeDigest() {
-  Digest digest(EVP_MD_CTX_new());
-  if (!digest) tavrin::throwException<std::runtime_error>("could not create ctx");
-  return digest;
-}
-void require(int succeeded) {
-  if (!succeeded) tavrin::throwException<std::runtime_error>("EVP failure");
-}
-
-// Has hashed the scheme; every hash goes on from a copy. Never freed.
-const EVP_MD_CTX* digestOfScheme() {
-  static const EVP_MD_CTX* const primed = [] {
-    Digest digest = makeDigest();
-    require(EVP_DigestInit_ex(digest.get(), EVP_sha256(), nullptr));
-    require(EVP_DigestUpdate(digest.get(), kScheme.data(), kScheme.size()));
-    return digest.release();
+// Has hashed the scheme; every hash goes on from a copy.
+const SHA256_CTX& digestOfScheme() {
+  static const SHA256_CTX primed = [] {
+    SHA256_CTX digest;
+    SHA256_Init(&digest);
+    SHA256_Update(&digest, kScheme.data(), kScheme.size());
+    return digest;
   }();
   return primed;
 }
@@ -83,19 +71,16 @@ void validateUniversalName(std::string_view uri) {
 
 tavrin::basic_tvstring computeTypeHash(int32_t algorithm, std::string_view uri) {
   requireSha256(algorithm);
-  const EVP_MD_CTX* primed = digestOfScheme();
-  Digest digest = makeDigest();
-  require(EVP_MD_CTX_copy_ex(digest.get(), primed));
-  require(EVP_DigestUpdate(digest.get(), uri.data(), uri.size()));
-  unsigned char hash[EVP_MAX_MD_SIZE];
-  unsigned size = 0;
-  require(EVP_DigestFinal_ex(digest.get(), hash, &size));
-  return {reinterpret_cast<const char*>(hash), size};
+  SHA256_CTX digest = digestOfScheme();
+  SHA256_Update(&digest, uri.data(), uri.size());
+  unsigned char hash[SHA256_DIGEST_LENGTH];
+  SHA256_Final(hash, &digest);
+  return {reinterpret_cast<const char*>(hash), sizeof(hash)};
 }
 
 int8_t typeHashSize(int32_t algorithm) {
   requireSha256(algorithm);
-  return static_cast<int8_t>(EVP_MD_get_size(EVP_sha256()));
+  return SHA256_DIGEST_LENGTH;
 }
 
 void checkHashSize(int32_t algorithm, std::string_view hash, int8_t minBytes) {
