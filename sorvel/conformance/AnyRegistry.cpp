@@ -65,7 +65,7 @@ bool AnyRegistry::registerSerializer(const std::type_info& type, const AnySerial
 }
 bool AnyRegistry::registerSerializer(const std::type_info& type, std::unique_ptr<const AnySerializer> serializer) {
   TypeEntry& entry = entries_.at(type);
-  owned_.reserve(owned_.size() + 1);
+  owned_.reserve(owned_.size() + 1);  // so that nothing fails between registering and owning it
   if (!registerSerializer(serializer.get(), entry)) return false;
   owned_.push_back(std::move(serializer));
   return true;
