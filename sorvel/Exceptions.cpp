@@ -81,6 +81,9 @@ std::string transportMessage(int32_t type, std::string message, int32_t errnoVal
 
 }  // namespace
 
+TLibraryException::TLibraryException(const char* message, int errorNumber)
+    : message_(std::string(message) + ": " + tavrin::errnoDescription(errorNumber)) {}
+
 const char* TLibraryException::what() const noexcept {
   return message_.empty() ? "Default TLibraryException." : message_.c_str();
 }

@@ -16,6 +16,8 @@ class TException : public std::exception {};
 class TLibraryException : public virtual TException {
  public:
   explicit TLibraryException(std::string message = {}) : message_(std::move(message)) {}
+  // "MESSAGE: what the error number means"
+  TLibraryException(const char* message, int errorNumber);
   const char* what() const noexcept override;
 
  protected:
