@@ -1,7 +1,5 @@
 #include "sorvel/protocol/SimpleJSONProtocol.h"
 
-#include <emmintrin.h>
-
 #include <algorithm>
 #include <cctype>
 #include <charconv>
@@ -16,6 +14,7 @@
 #include "tavrin/Conv.h"
 #include "tavrin/Exceptions.h"
 #include "tavrin/String.h"
+#include "tavrin/json/StringScan.h"
 #include "tavrin/json/json.h"
 
 namespace sorvel {
@@ -25,26 +24,6 @@ using protocol::TProtocolException;
 namespace {
 
 constexpr int32_t kMessageVersion = 1;
-
-// How many bytes at the front of a JSON string stand for themselves.
-template <bool kEscapesControls>
-size_t plainLength(const char* text, size_t size) {
-  size_t at = 0;
-  for (; at + 16 <= size; at += 16) {
-    __m128i block = _mm_loadu_si128(reinterpret_cast<const __m128i*>(text + at));
-    __m128i special =
-        _mm_or_si128(_mm_cmpeq_epi8(block, _mm_set1_epi8('"')), _mm_cmpeq_epi8(block, _mm_set1_epi8('\\')));
-    if constexpr (kEscapesControls) {
-      special = _mm_or_si128(special, _mm_cmpeq_epi8(_mm_min_epu8(block, _mm_set1_epi8(0x1f)), block));
-    }
-    if (int mask = _mm_movemask_epi8(special)) return at + static_cast<size_t>(__builtin_ctz(mask));
-  }
-  for (; at < size; ++at) {
-    char c = text[at];
-    if (c == '"' || c == '\\' || (kEscapesControls && static_cast<uint8_t>(c) < 0x20)) break;
-  }
-  return at;
-}
 
 // The character behind the backslash; 0 when only a \u escape will do.
 constexpr char shortEscape(char c) {
@@ -138,7 +117,7 @@ uint32_t SimpleJSONProtocolWriter::writeString(std::string_view text) {
   uint64_t size = writeSeparator() + 2;
   writeRaw('"');
   while (true) {
-    size_t plain = plainLength<true>(text.data(), text.size());
+    auto plain = static_cast<size_t>(tavrin::json::findSpecial(text.begin(), text.end()) - text.begin());
     writeBytes(text.substr(0, plain));
     size += plain;
     if (plain == text.size()) break;
@@ -298,13 +277,7 @@ void SimpleJSONProtocolReader::readNull() {
 
 void SimpleJSONProtocolReader::readBool(bool& value) {
   std::string spill;
-  std::string_view text;
-  if (readSeparator()) {
-    readQuoted(spill);
-    text = spill;
-  } else {
-    text = readWord(spill);
-  }
+  std::string_view text = readSeparator() ? readQuoted(spill) : readWord(spill);
   value = text == "true";
   if (!value && text != "false") raiseInvalidBool(text);
 }
@@ -312,13 +285,7 @@ void SimpleJSONProtocolReader::readBool(bool& value) {
 template <typename T>
 void SimpleJSONProtocolReader::readInteger(T& value, const char* typeName) {
   std::string spill;
-  std::string_view text;
-  if (readSeparator()) {
-    readQuoted(spill);
-    text = spill;
-  } else {
-    text = readNumberText(spill);
-  }
+  std::string_view text = readSeparator() ? readQuoted(spill) : readNumberText(spill);
   tavrin::TextRange rest = text;
   auto parsed = tavrin::detail::consumeInteger<T>(&rest);
   if (!parsed || !tavrin::detail::skipSpace(rest).empty()) raiseInvalidNumber(text, typeName);
@@ -335,8 +302,7 @@ void SimpleJSONProtocolReader::readFloating(T& value, const char* typeName) {
   std::string_view text;
   bool isKey = readSeparator();
   if (isKey || peek() == '"') {
-    readQuoted(spill);
-    text = spill;
+    text = readQuoted(spill);
     if (!isKey) {
       using Limits = std::numeric_limits<T>;
       bool negative = text.starts_with('-');
@@ -366,7 +332,7 @@ void SimpleJSONProtocolReader::readString(std::string& text) {
 char SimpleJSONProtocolReader::readPlain(std::string& text) {
   while (true) {
     const char* start = reinterpret_cast<const char*>(in_.data());
-    size_t plain = plainLength<false>(start, in_.length());
+    auto plain = static_cast<size_t>(tavrin::json::findSpecial<false>(start, start + in_.length()) - start);
     text.append(start, plain);
     in_.skip(plain);
     char next = in_.read<char>();
@@ -375,7 +341,7 @@ char SimpleJSONProtocolReader::readPlain(std::string& text) {
   }
 }
 
-void SimpleJSONProtocolReader::readQuoted(std::string& text) {
+std::string_view SimpleJSONProtocolReader::readQuoted(std::string& text) {
   constexpr std::string_view kEscapes = "\"\\/bfnrt";
   constexpr std::string_view kEscaped = "\"\\/\b\f\n\r\t";
   expect('"');
@@ -383,7 +349,7 @@ void SimpleJSONProtocolReader::readQuoted(std::string& text) {
   while (readPlain(text) == '\\') {
     char c = in_.read<char>();
     if (c == 'u') {
-      if (unicodeEscapes_) return readRestAsJson(text);
+      if (unicodeEscapes_) return readRestAsJson(text), text;
       text += readByteEscape();
     } else {
       size_t escape = kEscapes.find(c);
@@ -391,6 +357,7 @@ void SimpleJSONProtocolReader::readQuoted(std::string& text) {
       text += kEscaped[escape];
     }
   }
+  return text;
 }
 
 char SimpleJSONProtocolReader::readByteEscape() {

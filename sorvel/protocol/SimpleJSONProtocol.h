@@ -119,7 +119,7 @@ class SimpleJSONProtocolReader : public protocol::ReaderBase {
   void readFieldBegin(std::string& name, TType& type, int16_t& id);
 
   // Whether the innermost object or array ends here. False at the end of the input, where reading on throws.
-  bool atContainerEnd() { return peek() == context_.close && context_.close != 0; }
+  bool atContainerEnd() { return peek() == context_.close && context_.close != 0 && context_.separator != ':'; }
   // Size and types aren't known: 0 and STOP.
   void readListBegin(TType& elementType, uint32_t& size);
   void readListEnd() { end(); }
@@ -177,7 +177,8 @@ class SimpleJSONProtocolReader : public protocol::ReaderBase {
   void readInteger(T& value, const char* typeName);
   template <typename T>
   void readFloating(T& value, const char* typeName);
-  void readQuoted(std::string& text);
+  // Into `text`, which the answer looks at.
+  std::string_view readQuoted(std::string& text);
   // Appends the bytes that stand for themselves; answers the quote or backslash behind them.
   char readPlain(std::string& text);
   // After a backslash and 'u'.

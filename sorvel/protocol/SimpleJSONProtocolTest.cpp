@@ -170,6 +170,7 @@ TEST(SimpleJSON, Values) {
       {binary, "\"AA*C\"", "throws A character that isn't part of base64 stands in a binary value"},
       {kSkip, R"( [1,[ ],{"a":[true,null],"b":{}},"x"] ,)", "skipped, left 2"},
       {kSkip, R"({"a" 1})", "throws expected ':' (hex 0x3a), read '1' (hex 0x31)"},
+      {kSkip, R"({"a"})", "throws expected ':' (hex 0x3a), read '}' (hex 0x7d)"},
       {kSkip, "[1 2]", "throws expected ',' (hex 0x2c), read '2' (hex 0x32)"},
       {kSkip, "[}", "throws \"}\" is not a valid start to a JSON field"},
       {kSkip, "nul", "throws \"nul\" is not valid JSON"},

@@ -71,6 +71,9 @@ class TMemoryBuffer : public TBufferBase {
   // Reads what the other buffer holds unread at this time. The two share the storage, and either may go first; the
   // other one never writes over bytes that are observed.
   static std::unique_ptr<TMemoryBuffer> observe(const TMemoryBuffer& other);
+  // Two writers would share one storage.
+  TMemoryBuffer(const TMemoryBuffer&) = delete;
+  TMemoryBuffer& operator=(const TMemoryBuffer&) = delete;
 
   bool isOpen() override { return true; }
   bool peek() override { return rBase_ < wBase_; }

@@ -318,8 +318,10 @@ std::unique_ptr<IOBuf> THeader::readHeaderFrame(std::unique_ptr<IOBuf> frame, St
   for (uint32_t count = readVarint(in, 3); count != 0; --count) {
     uint32_t transform = readVarint(in, util::kMaxVarint32);
     if (transform > UINT16_MAX) detail::raiseUnknownEnumValue("TTransform", transform);
+    // A reply uses the same ones: what isn't known must not get there.
+    detail::compressionAlgorithmFromTransform(static_cast<TTransform>(transform));
     c_.readTrans_.push_back(static_cast<uint16_t>(transform));
-    addWriteTransform(static_cast<uint16_t>(transform));  // a reply uses the same
+    addWriteTransform(static_cast<uint16_t>(transform));
   }
   while (!in.isAtEnd()) {
     uint32_t kind = readVarint(in, util::kMaxVarint32);

@@ -132,6 +132,10 @@ TEST(HeaderFrames, WrittenMessages) {
   EXPECT_EQ(reader.detectAndReadFrame(&queue, needed, persistent)->toString(), std::string(1000, 'x'));
   EXPECT_EQ(reader.getWriteTransforms(), (std::vector<uint16_t>{1, 5}));
 
+  auto unknownTransform = IOBuf::copyBuffer(bytes("0FFF 0000 00000000 0001 02 01 02 00"));
+  EXPECT_THROW(reader.readHeaderFrame(std::move(unknownTransform), persistent), TApplicationException);
+  EXPECT_NO_THROW(reader.writeFrame(IOBuf::copyBuffer("a reply")));
+
   reader.setClientType(SORVEL_FRAMED_CLIENT_TYPE);
   EXPECT_EQ(hex(reader.writeFrame(IOBuf::copyBuffer("ab")).get()), "000000026162");
   reader.setClientType(SORVEL_UNFRAMED_CLIENT_TYPE);

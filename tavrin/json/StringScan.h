@@ -1,30 +1,35 @@
 #pragma once
 
+#include <emmintrin.h>
+
 #include <bit>
 #include <cstdint>
-#include <cstring>
 
 namespace tavrin::json {
 
-// The first character that can't stand in a JSON string as it is: a quote, a backslash or one below 0x20; with
-// NonAsciiToo also one from 0x80 up. `end` when there is none. Looks at eight at a time.
-template <bool NonAsciiToo = false>
+// The first character that can't stand in a JSON string as it is: a quote, a backslash and, as asked for, one below
+// 0x20 or from 0x80 up. `end` when there is none. Looks at 16 at a time.
+template <bool Controls = true, bool NonAscii = false>
 const char* findSpecial(const char* begin, const char* end) noexcept {
-  constexpr uint64_t kOnes = 0x0101010101010101;
-  constexpr uint64_t kHighBits = 0x80 * kOnes;
-  // Bytes of zero get their high bit set. Behind the first one others may too.
-  auto zeros = [](uint64_t bytes) { return (bytes - kOnes) & ~bytes & kHighBits; };
-  for (; end - begin >= 8; begin += 8) {
-    uint64_t bytes;
-    std::memcpy(&bytes, begin, sizeof bytes);
-    uint64_t marks =
-        zeros(bytes ^ '"' * kOnes) | zeros(bytes ^ '\\' * kOnes) | ((bytes - 0x20 * kOnes) & ~bytes & kHighBits);
-    if (NonAsciiToo) marks |= bytes & kHighBits;
-    if (marks) return begin + std::countr_zero(marks) / 8;
+  auto marks = [](__m128i bytes) {
+    auto equal = [&](char c) { return _mm_cmpeq_epi8(bytes, _mm_set1_epi8(c)); };
+    __m128i special = _mm_or_si128(equal('"'), equal('\\'));
+    if (Controls) special = _mm_or_si128(special, _mm_cmpeq_epi8(_mm_min_epu8(bytes, _mm_set1_epi8(0x1f)), bytes));
+    if (NonAscii) special = _mm_or_si128(special, bytes);  // the highest bits are what counts
+    return static_cast<uint32_t>(_mm_movemask_epi8(special));
+  };
+  for (; end - begin >= 16; begin += 16) {
+    const uint32_t found = marks(_mm_loadu_si128(reinterpret_cast<const __m128i*>(begin)));
+    if (found) return begin + std::countr_zero(found);
+  }
+  if (end - begin >= 8) {
+    const uint32_t found = marks(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(begin))) & 0xff;
+    if (found) return begin + std::countr_zero(found);
+    begin += 8;
   }
   for (; begin != end; ++begin) {
     const auto byte = static_cast<uint8_t>(*begin);
-    if (byte == '"' || byte == '\\' || byte < 0x20 || (NonAsciiToo && byte >= 0x80)) break;
+    if (byte == '"' || byte == '\\' || (Controls && byte < 0x20) || (NonAscii && byte >= 0x80)) break;
   }
   return begin;
 }

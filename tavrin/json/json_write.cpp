@@ -205,8 +205,8 @@ void escapeJsonString(TextRange text, std::string& out, const SerializeOptions& 
   const bool hasExtra = options.extraEscapes[0] || options.extraEscapes[1];
   const bool checksUtf8 = options.escapeNonAscii || options.checkUtf8 || options.replaceInvalidUtf8;
   auto find = [&](const char* begin) {
-    if (!hasExtra) return checksUtf8 ? findSpecial<true>(begin, text.end()) : findSpecial(begin, text.end());
-    const char* end = findSpecial<true>(begin, text.end());
+    if (!hasExtra) return checksUtf8 ? findSpecial<true, true>(begin, text.end()) : findSpecial(begin, text.end());
+    const char* end = findSpecial<true, true>(begin, text.end());
     return std::find_if(begin, end, [&](char c) { return isIn(options.extraEscapes, static_cast<uint8_t>(c)); });
   };
 
