@@ -17,6 +17,15 @@
 
 // The bodies of the records' readers, writers and sizes. A .cpp file includes it and instantiates, for each record,
 // what is used of it:   template void FdMetadata::Record::read(CompactProtocolReader&);
+// One that travels in every protocol, with SimpleJSONProtocol.h:   SORVEL_ALL_PROTOCOLS(Record<FdMetadata>);
+#define SORVEL_ALL_PROTOCOLS(Base)                             \
+  template void Base::read(BinaryProtocolReader&);             \
+  template void Base::read(CompactProtocolReader&);            \
+  template void Base::read(SimpleJSONProtocolReader&);         \
+  template uint32_t Base::write(BinaryProtocolWriter&) const;  \
+  template uint32_t Base::write(CompactProtocolWriter&) const; \
+  template uint32_t Base::write(SimpleJSONProtocolWriter&) const
+
 namespace sorvel {
 namespace detail {
 
@@ -402,7 +411,8 @@ struct MemberKind<Held<T>> : MemberKind<Boxed<T>> {
   }
 };
 
-// A union's member. Its box, if it has one, is made before its content arrives.
+// A union's member. Its box, if it has one, is made before its content arrives, and left with an empty value when that
+// can't be read.
 template <typename T>
 struct AlternativeKind : ValueKind<T> {};
 template <typename T>
@@ -414,7 +424,12 @@ struct AlternativeKind<Boxed<T>> : ValueKind<T> {
     constexpr bool guarded = requires { T::kNestsDirectly; }
     &&!requires { Reader::kNamesFields; };
     if constexpr (guarded) reader.enterLevel();
-    Value::read(reader, member.ensure());
+    try {
+      Value::read(reader, member.ensure());
+    } catch (...) {
+      member = Boxed<T>(T());
+      throw;
+    }
     if constexpr (guarded) reader.leaveLevel();
   }
   static uint32_t write(auto& writer, const Boxed<T>& member) {

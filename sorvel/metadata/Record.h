@@ -283,6 +283,10 @@ int order(const T& a, const T& b) {
     }
     return int(a.size() > b.size()) - int(a.size() < b.size());
   } else {
+    // NaNs come last: sorting needs a place for them.
+    if constexpr (std::is_floating_point_v<T>) {
+      if (a != a || b != b) return int(a != a) - int(b != b);
+    }
     return a < b ? -1 : b < a ? 1 : 0;
   }
 }
@@ -368,6 +372,13 @@ template <typename Self, typename... Members>
 class Union {
  public:
   Union() = default;
+  // One with this member, as in Node::of<Node::Type::number>(5).
+  template <auto Tag, typename... Args>
+  static Self of(Args&&... args) {
+    Self result;
+    result.template emplace<Tag>(std::forward<Args>(args)...);
+    return result;
+  }
   Union(const Union&) = default;
   // The other one may lie inside this one.
   Union& operator=(const Union& other) { return *this = Union(other); }
@@ -429,12 +440,24 @@ class Union {
     }
   }
 
+  // What the function answers for the active member's content; `otherwise` when there is none.
+  template <typename Result, typename Function>
+  Result visitOr(Result otherwise, Function&& function) const {
+    return withBoth(*this, otherwise, [&](const auto& content, const auto&) { return function(content); });
+  }
+
   friend bool operator==(const Self& a, const Self& b) {
     return a.member_.index() == b.member_.index() &&
            a.withBoth(b, true, [](const auto& x, const auto& y) { return x == y; });
   }
-  // By field id, then by content.
-  friend bool operator<(const Self& a, const Self& b) { return detail::order(a, b) < 0; }
+  // By field id, then by content. Between a NaN and a number neither comes first; inside of members NaNs come last.
+  friend bool operator<(const Self& a, const Self& b) {
+    if (a.member_.index() != b.member_.index()) return detail::order(a, b) < 0;
+    return a.withBoth(b, false, []<typename T>(const T& x, const T& y) {
+      if constexpr (std::is_floating_point_v<T>) return x < y;
+      return detail::order(x, y) < 0;
+    });
+  }
   static int order(const Self& a, const Self& b) {
     if (int result = detail::order(static_cast<int32_t>(a.getType()), static_cast<int32_t>(b.getType()))) return result;
     return a.withBoth(b, 0, [](const auto& x, const auto& y) { return detail::order(x, y); });

@@ -60,14 +60,6 @@ class TypeId : public Union<TypeId, BoolTypeId, ByteTypeId, I16TypeId, I32TypeId
                       mapType = 14);
   using Kind = Type;
 
-  TypeId() = default;
-  // userDefinedType takes the type's URI, lists, sets and maps their record.
-  template <Kind kind, typename... Args>
-  static TypeId of(Args&&... args) {
-    TypeId result;
-    result.emplace<kind>(std::forward<Args>(args)...);
-    return result;
-  }
   void reset() noexcept { clear(); }
 
   // Throw std::runtime_error that names the actual kind when it is another one.

@@ -1,14 +1,10 @@
-#include <fstream>
-#include <functional>
 #include <string>
 
 #include <gflags/gflags.h>
 #include <gtest/gtest.h>
-#include <sys/resource.h>
-#include <unistd.h>
 
 #include "sorvel/metadata/Record-inl.h"
-#include "sorvel/protocol/InputRig.h"
+#include "sorvel/metadata/RecordRig.h"
 #include "sorvel/protocol/SimpleJSONProtocol.h"
 #include "sorvel/type/AnyRecords.h"
 
@@ -16,50 +12,7 @@
 namespace sorvel::type {
 namespace {
 
-using protocol::test::bytes;
-using protocol::test::Decoder;
-using protocol::test::outcome;
-using protocol::test::written;
-
-template <typename Reader, typename R>
-Decoder decoder() {
-  return [](const tavrin::IOBuf& input) {
-    R record;
-    Reader reader(&input);
-    record.read(reader);
-    return written<BinaryProtocolWriter>([&](auto& writer) { return record.write(writer); }) + " then " +
-           std::to_string(reader.cursor().totalLength());
-  };
-}
-
-// Writing takes more of the depth limit than reading does.
-template <typename Reader, typename R>
-std::string readOnly(const std::string& input) {
-  auto read = [](const tavrin::IOBuf& input) {
-    R record;
-    Reader reader(&input);
-    record.read(reader);
-    return "read";
-  };
-  return outcome(read, {input});
-}
-
-// The process may not grow by more than this.
-class MemoryCap {
- public:
-  explicit MemoryCap(size_t bytes) {
-    size_t pages = 0;
-    std::ifstream("/proc/self/statm") >> pages;
-    getrlimit(RLIMIT_AS, &before_);
-    rlimit limit = before_;
-    limit.rlim_cur = std::min<rlim_t>(before_.rlim_max, pages * static_cast<size_t>(getpagesize()) + bytes);
-    setrlimit(RLIMIT_AS, &limit);
-  }
-  ~MemoryCap() { setrlimit(RLIMIT_AS, &before_); }
-
- private:
-  rlimit before_;
-};
+using namespace protocol::test;
 
 SemiAnyStruct example() {
   using Kind = TypeName::Type;
@@ -75,24 +28,11 @@ SemiAnyStruct example() {
   return any;
 }
 
-template <typename Reader, typename Writer, typename R>
-void damage(const R& record) {
-  const std::string input = written<Writer>([&](auto& writer) { return record.write(writer); });
-  protocol::test::expectCutsThrow(decoder<Reader, R>(), input);
-  protocol::test::mutate(decoder<Reader, R>(), {input}, 5000);
-}
-
 TEST(TypeInput, DamagedRecords) {
   MemoryCap cap(size_t{1} << 30);
   damage<CompactProtocolReader, CompactProtocolWriter>(example());
   damage<BinaryProtocolReader, BinaryProtocolWriter>(example());
   damage<SimpleJSONProtocolReader, SimpleJSONProtocolWriter>(example().protocol);
-}
-
-std::string repeat(size_t count, std::string_view hex, std::string_view end = "") {
-  std::string result;
-  for (const std::string piece = bytes(hex); count != 0; --count) result += piece;
-  return result + bytes(end);
 }
 
 TEST(TypeInput, Bombs) {
@@ -102,11 +42,11 @@ TEST(TypeInput, Bombs) {
 #endif
   const size_t deepest = static_cast<size_t>(FLAGS_sorvel_protocol_max_depth);
   MemoryCap cap(size_t{1} << 30);
-  auto compactType = decoder<CompactProtocolReader, TypeStruct>(),
-       binaryType = decoder<BinaryProtocolReader, TypeStruct>();
-  auto compactProtocol = decoder<CompactProtocolReader, ProtocolUnion>(),
-       binaryProtocol = decoder<BinaryProtocolReader, ProtocolUnion>(),
-       jsonProtocol = decoder<SimpleJSONProtocolReader, ProtocolUnion>();
+  auto compactType = recordDecoder<CompactProtocolReader, TypeStruct>(),
+       binaryType = recordDecoder<BinaryProtocolReader, TypeStruct>();
+  auto compactProtocol = recordDecoder<CompactProtocolReader, ProtocolUnion>(),
+       binaryProtocol = recordDecoder<BinaryProtocolReader, ProtocolUnion>(),
+       jsonProtocol = recordDecoder<SimpleJSONProtocolReader, ProtocolUnion>();
   const std::string tooDeep = "throws TProtocolException: Exceeded depth limit",
                     cut = "throws Not enough bytes to read the entire message, the data appears to be truncated";
 
@@ -118,8 +58,8 @@ TEST(TypeInput, Bombs) {
 
   // Lists of one type, each the only param of the one around it.
   auto nested = [](size_t depth) { return repeat(depth, "29 1c") + std::string(depth + 1, '\0'); };
-  EXPECT_EQ((readOnly<CompactProtocolReader, TypeStruct>(nested(deepest))), "read");
-  EXPECT_EQ((readOnly<CompactProtocolReader, TypeStruct>(nested(deepest + 1))), tooDeep);
+  EXPECT_EQ((readingOf<CompactProtocolReader, TypeStruct>(nested(deepest))), "read");
+  EXPECT_EQ((readingOf<CompactProtocolReader, TypeStruct>(nested(deepest + 1))), tooDeep);
 
   EXPECT_EQ(outcome(compactProtocol, {bytes("28 ff ff ff ff 07 61")}), cut);
   EXPECT_EQ(outcome(binaryProtocol, {bytes("0b 0002 7fffffff 61")}), cut);

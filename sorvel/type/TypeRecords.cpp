@@ -19,17 +19,9 @@ using namespace type;
 template void Record<TypeStruct>::read(CompactProtocolReader&);
 template void Record<TypeStruct>::read(BinaryProtocolReader&);
 
-#define SORVEL_ALL_PROTOCOLS(Base)                             \
-  template void Base::read(CompactProtocolReader&);            \
-  template void Base::read(BinaryProtocolReader&);             \
-  template void Base::read(SimpleJSONProtocolReader&);         \
-  template uint32_t Base::write(CompactProtocolWriter&) const; \
-  template uint32_t Base::write(BinaryProtocolWriter&) const;  \
-  template uint32_t Base::write(SimpleJSONProtocolWriter&) const
 SORVEL_ALL_PROTOCOLS(ProtocolUnion::Union);
 SORVEL_ALL_PROTOCOLS(Record<CompressedProtocolStruct>);
 SORVEL_ALL_PROTOCOLS(Record<CompressionSpecStruct>);
-#undef SORVEL_ALL_PROTOCOLS
 
 }  // namespace sorvel
 
