@@ -3,6 +3,7 @@
 #include <exception>
 
 #include "sorvel/conformance/AnyRegistry.h"
+#include "sorvel/object/Registration.h"
 #include "sorvel/type/TypeRegistry.h"
 #include "tavrin/detail/StaticSingletonManager.h"
 #include "tavrin/logging/Log.h"
@@ -17,7 +18,9 @@ struct Generated {};
 
 // Each step stands for itself: what one can't register, the others and the program do without.
 constexpr void (*kSteps[])() = {
-    type::detail::registerStdSerializers,
+    protocol::detail::registerObjectOnce,       protocol::detail::registerValueOnce,
+    type::detail::registerStdSerializers,       protocol::detail::registerMaskedDataOnce,
+    protocol::detail::registerEncodedValueOnce, protocol::detail::registerMaskedProtocolDataOnce,
 };
 
 void runStep(void (*step)()) {
