@@ -6,8 +6,6 @@
 #include <ostream>
 #include <string>
 
-#include <glog/logging.h>  // for those who still use its macros
-
 #include "tavrin/logging/IntervalLimiter.h"
 #include "tavrin/logging/LogLevel.h"
 #include "tavrin/logging/LogRecordBuilder.h"
@@ -22,13 +20,10 @@
 #define TAVRIN_LOG(severity) TAVRIN_LOG_STATEMENT(::tavrin::LogLevel::severity, true)
 #define TAVRIN_VLOG_IS_ON(number) TAVRIN_LOGS_AT(::tavrin::debugLevel(number))
 #define TAVRIN_VLOG(number) TAVRIN_LOG_STATEMENT(::tavrin::debugLevel(number), true)
-#define TAVRIN_LOG_EVERY_SECONDS(severity, seconds)                                             \
-  TAVRIN_LOG_STATEMENT(::tavrin::LogLevel::severity, ([]() -> ::tavrin::IntervalLimiter& {      \
-                         static constinit ::tavrin::IntervalLimiter limiter(                    \
-                             1, std::chrono::nanoseconds(static_cast<int64_t>((seconds)*1e9))); \
-                         return limiter;                                                        \
-                       }()                                                                      \
-                                                                  .check()))
+#define TAVRIN_LOG_EVERY_SECONDS(severity, seconds) \
+  TAVRIN_LOG_STATEMENT(                             \
+      ::tavrin::LogLevel::severity,                 \
+      TAVRIN_LOG_STATIC(::tavrin::IntervalLimiter, (1, ::tavrin::detail::nanosecondsOf(seconds))).check())
 
 #define TAVRIN_CHECK(condition)                        \
   __builtin_expect(static_cast<bool>(condition), true) \
@@ -42,21 +37,21 @@
 #define TAVRIN_CHECK_GE(a, b) TAVRIN_CHECK_COMPARISON(std::greater_equal<>, a, b, #a " >= " #b)
 
 // What those are made of. Every statement has its own statics, in functions of its own.
-#define TAVRIN_LOG_STATIC(Type)   \
-  ([]() -> Type& {                \
-    static constinit Type object; \
-    return object;                \
+#define TAVRIN_LOG_STATIC(Type, initial)  \
+  ([]() -> Type& {                        \
+    static constinit Type object initial; \
+    return object;                        \
   }())
 #define TAVRIN_LOGS_AT(level) \
-  ::tavrin::detail::logsAt(level, TAVRIN_LOG_STATIC(std::atomic<::tavrin::LogLevel>), __FILE__)
+  ::tavrin::detail::logsAt(level, TAVRIN_LOG_STATIC(std::atomic<::tavrin::LogLevel>, {}), __FILE__)
 #define TAVRIN_LOG_STATEMENT(level, gate)                                      \
   !(((level) == ::tavrin::LogLevel::FATAL || TAVRIN_LOGS_AT(level)) && (gate)) \
       ? (void)0                                                                \
       : TAVRIN_LOG_RECORD(level, std::string())
-#define TAVRIN_LOG_RECORD(level, prefix)                                                                         \
-  ::tavrin::detail::LogStatementEnd<(level) == ::tavrin::LogLevel::FATAL>() &                                    \
-      ::tavrin::LogRecordBuilder(TAVRIN_LOG_STATIC(::tavrin::FileCategory), __FILE__, level, __FILE__, __LINE__, \
-                                 __func__, prefix)                                                               \
+#define TAVRIN_LOG_RECORD(level, prefix)                                                                             \
+  ::tavrin::detail::LogStatementEnd<(level) == ::tavrin::LogLevel::FATAL>() &                                        \
+      ::tavrin::LogRecordBuilder(TAVRIN_LOG_STATIC(::tavrin::FileCategory, {}), __FILE__, level, __FILE__, __LINE__, \
+                                 __func__, prefix)                                                                   \
           .stream()
 // The loop never gets around: it only gives the text a name.
 #define TAVRIN_CHECK_COMPARISON(Comparison, a, b, text)                                      \
@@ -64,6 +59,10 @@
   TAVRIN_LOG_RECORD(::tavrin::LogLevel::FATAL, std::move(*failed))
 
 namespace tavrin::detail {
+
+constexpr std::chrono::nanoseconds nanosecondsOf(double seconds) {
+  return std::chrono::nanoseconds(static_cast<int64_t>(seconds * 1e9));
+}
 
 // Finds the category's level when the cache is still empty.
 LogLevel statementLevel(std::atomic<LogLevel>& cache, const char* file);

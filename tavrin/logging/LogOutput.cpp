@@ -9,22 +9,12 @@
 #include <fmt/format.h>
 #include <poll.h>
 
-#include "tavrin/Exceptions.h"
 #include "tavrin/portability/RetryingCalls.h"
 
 namespace tavrin::detail {
-namespace {
-
-File openForAppending(const std::string& path) {
-  int fd = openRetrying(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC);
-  if (fd == -1) throwSystemErrorFromErrno("opening the log file " + path);
-  return File(fd);
-}
-
-}  // namespace
 
 LogOutput::LogOutput(TextRange path, std::chrono::milliseconds patience)
-    : LogOutput(openForAppending(path.str()), patience) {}
+    : LogOutput(File(path, O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC), patience) {}
 
 int LogOutput::write(std::span<iovec> messages, size_t discarded) {
   lost_ += discarded;

@@ -52,6 +52,16 @@ TEST_F(LogTest, StatementsFollowTheirFilesCategory) {
   EXPECT_EQ(evaluated, 4);
 }
 
+TEST_F(LogTest, OneBindingFillsLevelAndCategory) {
+  static FileLevelAndCategory file;
+  EXPECT_EQ(LoggerDB::cachedLevelForFile(file, __FILE__), LogLevel::INFO);
+  EXPECT_EQ(file.category, &category);
+  category.setLevel(LogLevel::ERR, false);
+  EXPECT_EQ(LoggerDB::cachedLevelForFile(file, __FILE__), LogLevel::ERR);
+  LogRecordBuilder(file, LogLevel::ERR, "x", 1, "f").stream() << "text";
+  EXPECT_THAT(handler->takeTexts(), ElementsAre("text"));
+}
+
 TEST_F(LogTest, LeavesErrnoAlone) {
   errno = EPIPE;
   TAVRIN_LOG(ERROR) << errno;
