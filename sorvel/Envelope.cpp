@@ -1,8 +1,8 @@
 #include "sorvel/Envelope.h"
 
 #include <algorithm>
-#include <cstring>
 
+#include "sorvel/WriteInFront.h"
 #include "sorvel/protocol/BinaryProtocol.h"
 #include "sorvel/protocol/CompactProtocol.h"
 #include "sorvel/transport/THeader.h"
@@ -49,10 +49,6 @@ MessageHeader readHeader(const tavrin::IOBuf& message) {
   return header;
 }
 
-bool canTakeHeader(const Payload& payload, size_t bound) {
-  return payload && !payload->isChained() && payload->headroom() >= bound && !payload->isSharedSingle();
-}
-
 template <typename Writer>
 Payload writeException(const TApplicationException& exception, size_t growth, const MessageHeader* header) {
   tavrin::IOBufQueue queue;
@@ -79,27 +75,10 @@ Payload serializeException(uint16_t protocolId, const TApplicationException& exc
 
 Payload prependEnvelope(uint16_t protocolId, MessageType type, int32_t sequenceId, std::string_view methodName,
                         Payload payload) {
-  size_t bound = headerBound(protocolId, methodName);
-  if (!canTakeHeader(payload, bound)) {
-    Payload message = serializeEnvelope(protocolId, type, sequenceId, methodName);
-    if (payload) message->appendChainAtTail(std::move(payload));
-    return message;
-  }
-
-  // The header is written to the buffer's start, then moved up against the payload.
-  size_t payloadStart = payload->headroom();
-  size_t payloadLength = payload->length();
-  payload->clearData();
-  tavrin::IOBufQueue queue;
-  queue.append(std::move(payload));
-  writeHeader(queue, protocolId, type, sequenceId, methodName);
-  Payload message = queue.move();
-  size_t headerLength = message->length();
-  size_t headerStart = payloadStart - headerLength;
-  std::memmove(message->writableBuffer() + headerStart, message->data(), headerLength);
-  message->clearData();
-  message->extendData(payloadStart + payloadLength);
-  message->trimDataStart(headerStart);
+  auto write = [&](tavrin::IOBufQueue& queue) { writeHeader(queue, protocolId, type, sequenceId, methodName); };
+  if (writeInFront(payload, headerBound(protocolId, methodName), write) > 0) return payload;
+  Payload message = serializeEnvelope(protocolId, type, sequenceId, methodName);
+  if (payload) message->appendChainAtTail(std::move(payload));
   return message;
 }
 

@@ -20,9 +20,9 @@ struct SerializedMessage {
 };
 
 // Follows what happens to one request's stream or sink. Each operation gets the context that getContext() gave.
-class TRequestEventHandler {
+class StreamEventHandler {
  public:
-  virtual ~TRequestEventHandler() = default;
+  virtual ~StreamEventHandler() = default;
   virtual void onStreamSubscribe(void* /*context*/) {}
   virtual void onStreamNext(void* /*context*/) {}
   virtual void onStreamCredit(void* /*context*/, uint32_t /*credits*/) {}
@@ -62,7 +62,7 @@ class TProcessorEventHandler {
   virtual void requestProcessed(void* /*context*/, uint64_t /*nanoseconds*/) {}
 
   // Null for a handler that doesn't look at streams and sinks.
-  virtual TRequestEventHandler* getRequestEventHandler() { return nullptr; }
+  virtual StreamEventHandler* getStreamEventHandler() { return nullptr; }
 };
 
 }  // namespace sorvel

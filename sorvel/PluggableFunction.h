@@ -14,8 +14,9 @@ class PluggableFunction<R(Args...)> {
  public:
   using Function = R (*)(Args...);
 
-  // The name must live as long.
-  constexpr PluggableFunction(const char* name, Function byDefault) : default_(byDefault), name_(name) {}
+  // The name must live as long. The usual default gives a value made of nothing.
+  constexpr explicit PluggableFunction(const char* name, Function byDefault = &giveNothing)
+      : default_(byDefault), name_(name) {}
   PluggableFunction(const PluggableFunction&) = delete;
   PluggableFunction& operator=(const PluggableFunction&) = delete;
 
@@ -39,6 +40,8 @@ class PluggableFunction<R(Args...)> {
   }
 
  private:
+  static R giveNothing(Args...) { return R(); }
+
   std::atomic<Function> installed_{nullptr};
   Function default_;
   const char* name_;

@@ -5,6 +5,8 @@
 #include <vector>
 
 #include "sorvel/PluggableFunctions.h"
+#include "sorvel/async/ClientChannel.h"
+#include "sorvel/async/LoggingEvents.h"
 
 namespace sorvel {
 namespace {
@@ -29,7 +31,7 @@ TEST(PluggableFunctionRaceTest, AllThreadsGetTheFunctionThatWasThereFirst) {
 TEST(PluggableFunctionsTest, DefaultsGiveNothing) {
   EXPECT_TRUE(pluggable::includeInRecentRequestsCount("Service.method"));
   EXPECT_FALSE(pluggable::getClientHostMetadata());
-  EXPECT_FALSE(ClientChannel::getHostMetadata().hostname);
+  EXPECT_FALSE(ClientChannel::getHostMetadata());
   EXPECT_EQ(pluggable::getFrameworkMetadataHttpKey(), "sorvel_fmhk");
   EXPECT_EQ(&getLoggingEventRegistry().getApplicationEventHandler("a"),
             &getLoggingEventRegistry().getApplicationEventHandler("b"));

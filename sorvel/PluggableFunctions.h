@@ -7,21 +7,30 @@
 #include <string_view>
 
 #include "sorvel/PluggableFunction.h"
-#include "sorvel/RuntimeFlags.h"
 #include "sorvel/StringMap.h"
-#include "sorvel/async/ClientChannel.h"
-#include "sorvel/async/ClientInterceptor.h"
-#include "sorvel/async/LoggingEvents.h"
-#include "sorvel/metadata/RpcMetadata.h"
-#include "tavrin/Executor.h"
-#include "tavrin/io/IOBuf.h"
+#include "sorvel/util/TypeErasedStorage.h"
 
 namespace tavrin {
 class AsyncTransport;
+class IOBuf;
+class WorkerProvider;
+}  // namespace tavrin
+
+namespace sorvel {
+struct ClientHostMetadata;
+class LoggingEventRegistry;
+class RpcOptions;
+struct TransportMetadataPush;
+namespace detail {
+class FlagsBackend;
 }
 
+// What all interceptors of a call put together for the server.
+using InterceptorFrameworkMetadataStorage = util::TypeErasedStorage<1024>;
+}  // namespace sorvel
+
 // The functions of the library that a process may replace before their first use. Their defaults do nothing and give
-// nothing, except where it says otherwise.
+// nothing, except where it says otherwise. Each is defined beside its caller, whose header has the types it needs.
 namespace sorvel::pluggable {
 
 template <typename Signature>

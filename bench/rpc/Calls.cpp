@@ -119,7 +119,7 @@ void streamOverRocket(State& state) {
     stream = {answer.extractStreamBridge(), &decodeElement, answer.bufferOptions()};
     connection.base.terminateLoopSoon();
   };
-  connection.send<sorvel::StreamClientCallback*>(
+  connection.send<sorvel::StreamClientCallbackHolder>(
       &sorvel::RequestChannel::sendRequestStream, kLarge,
       sorvel::detail::ClientStreamBridge::create(sorvel::RequestClientCallbackHolder(new Answer(started)), {}));
   connection.base.loopForever();

@@ -4,9 +4,12 @@
 
 namespace sorvel {
 
-const ClientHostMetadata& ClientChannel::getHostMetadata() {
-  static const auto* metadata =
-      new ClientHostMetadata(pluggable::getClientHostMetadata().value_or(ClientHostMetadata()));
+namespace pluggable {
+constinit decltype(getClientHostMetadata) getClientHostMetadata("getClientHostMetadata");
+}  // namespace pluggable
+
+const std::optional<ClientHostMetadata>& ClientChannel::getHostMetadata() {
+  static const auto* metadata = new std::optional<ClientHostMetadata>(pluggable::getClientHostMetadata());
   return *metadata;
 }
 

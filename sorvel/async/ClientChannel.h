@@ -32,7 +32,7 @@ class ClientChannel : public RequestChannel, public HeaderChannel {
     uint32_t limit = 0;
   };
 
-  static const ClientHostMetadata& getHostMetadata();
+  static const std::optional<ClientHostMetadata>& getHostMetadata();
 
   virtual tavrin::AsyncTransport* getTransport() = 0;
   virtual bool good() = 0;

@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "sorvel/PluggableFunctions.h"
 #include "sorvel/util/TypeErasedArgs.h"
 #include "sorvel/util/TypeErasedStorage.h"
 #include "tavrin/ExceptionWrapper.h"
@@ -19,8 +20,6 @@ class THeader;
 
 // What one interceptor keeps from a call's request to its response.
 using ClientInterceptorState = util::TypeErasedStorage<128>;
-// What all interceptors of a call put together for the server.
-using InterceptorFrameworkMetadataStorage = util::TypeErasedStorage<1024>;
 
 // Sees every call of a client before it is sent, and its response before it is read. A hook that throws fails the call.
 class ClientInterceptorBase {

@@ -1,50 +1,22 @@
 #include "sorvel/async/ClientStreamBridge.h"
 
-#include "sorvel/async/ResponseHeader.h"
-#include "sorvel/transport/THeader.h"
+#include "sorvel/async/RequestClientCallbackWrapper.h"
 #include "tavrin/io/async/EventBase.h"
 
 namespace sorvel::detail {
-
-namespace {
-
-// Completes a call with the first response of its stream.
-class RequestClientCallbackWrapper final : public ClientStreamBridge::FirstResponseCallback {
- public:
-  RequestClientCallbackWrapper(RequestClientCallbackHolder callback, const BufferOptions& options)
-      : callback_(std::move(callback)), bufferOptions_(options) {}
-
-  void onFirstResponse(FirstResponsePayload&& response, ClientStreamPtr client) override {
-    auto header = std::make_unique<transport::THeader>();
-    header->setClientType(SORVEL_ROCKET_CLIENT_TYPE);
-    header->fds_ = std::move(response.fds);
-    applyResponseRpcMetadata(std::move(response.metadata), *header);
-    ClientReceiveState state(std::move(response.payload), std::move(header), nullptr, std::move(client),
-                             bufferOptions_);
-    callback_.release()->onResponse(std::move(state));
-  }
-  void onFirstResponseError(tavrin::exception_wrapper error) override {
-    callback_.release()->onResponseError(std::move(error));
-  }
-
- private:
-  RequestClientCallbackHolder callback_;
-  BufferOptions bufferOptions_;
-};
-
-}  // namespace
 
 void ClientStreamDeleter::operator()(ClientStreamBridge* bridge) const {
   bridge->cancel();
   bridge->release();
 }
 
-StreamClientCallback* ClientStreamBridge::create(RequestClientCallbackHolder callback, const BufferOptions& options) {
-  return create(std::make_unique<RequestClientCallbackWrapper>(std::move(callback), options));
+StreamClientCallbackHolder ClientStreamBridge::create(RequestClientCallbackHolder callback,
+                                                      const BufferOptions& options) {
+  return create(std::make_unique<RequestClientCallbackWrapper<ClientPtr>>(std::move(callback), options));
 }
 
-StreamClientCallback* ClientStreamBridge::create(std::unique_ptr<FirstResponseCallback> callback) {
-  return new ClientStreamBridge(std::move(callback));
+StreamClientCallbackHolder ClientStreamBridge::create(std::unique_ptr<FirstResponseCallback> callback) {
+  return StreamClientCallbackHolder(new ClientStreamBridge(std::move(callback)));
 }
 
 void ClientStreamBridge::cancel() {
@@ -91,32 +63,13 @@ void ClientStreamBridge::onStreamComplete() {
   serverQueue_.close();
 }
 
-// Runs processCredits() on the event base. A task that is dropped unrun ends the stream.
-class ClientStreamBridge::CreditTask {
- public:
-  explicit CreditTask(ClientStreamBridge* bridge) : bridge_(bridge) {}
-  CreditTask(CreditTask&& other) noexcept : bridge_(std::exchange(other.bridge_, nullptr)) {}
-  ~CreditTask() {
-    if (!bridge_) return;
-    if (bridge_->serverQueue_.isClosed()) {
-      bridge_->releaseServerSide();
-    } else {
-      bridge_->cancelServer();
-    }
-  }
-  void operator()() { std::exchange(bridge_, nullptr)->processCredits(); }
-
- private:
-  ClientStreamBridge* bridge_;
-};
-
 void ClientStreamBridge::consume() {
   // The task may be done, and the bridge gone, before add() returns.
   tavrin::Executor::KeepAlive executor = executor_;
-  executor->add(CreditTask(this));
+  executor->add(ServerTask(this));
 }
 
-void ClientStreamBridge::processCredits() {
+void ClientStreamBridge::processServerMessages() {
   // Closed here means that the stream ended after the task was queued: only this thread closes the credits.
   if (serverQueue_.isClosed()) return releaseServerSide();
 
@@ -129,6 +82,14 @@ void ClientStreamBridge::processCredits() {
   }
   // The server may end the stream inside this call, and the bridge with it.
   if (credits > 0) server_->onStreamRequestN(credits);
+}
+
+void ClientStreamBridge::abandonServer() {
+  if (serverQueue_.isClosed()) {
+    releaseServerSide();
+  } else {
+    cancelServer();
+  }
 }
 
 void ClientStreamBridge::cancelServer() {

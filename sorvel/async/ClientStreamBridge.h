@@ -31,8 +31,8 @@ class ClientStreamBridge final : public TwoWayBridge<ClientStreamConsumer, tavri
 
   // The bridge goes to the channel as the stream's callback. The first response, or the failure to get one, completes
   // the request callback.
-  static StreamClientCallback* create(RequestClientCallbackHolder callback, const BufferOptions& options);
-  static StreamClientCallback* create(std::unique_ptr<FirstResponseCallback> callback);
+  static StreamClientCallbackHolder create(RequestClientCallbackHolder callback, const BufferOptions& options);
+  static StreamClientCallbackHolder create(std::unique_ptr<FirstResponseCallback> callback);
 
   // The client's side. requestN() and cancel() on any thread; the others are the consumer's.
   bool wait(ClientStreamConsumer* consumer) { return clientQueue_.wait(consumer); }
@@ -45,7 +45,7 @@ class ClientStreamBridge final : public TwoWayBridge<ClientStreamConsumer, tavri
  private:
   friend class TwoWayBridge;
   friend class BridgeQueue<ClientStreamBridge, int64_t>;
-  class CreditTask;
+  friend class ServerTask<ClientStreamBridge>;
   static constexpr int64_t kCancel = -1;
 
   explicit ClientStreamBridge(std::unique_ptr<FirstResponseCallback> callback) : firstResponse_(std::move(callback)) {}
@@ -63,7 +63,8 @@ class ClientStreamBridge final : public TwoWayBridge<ClientStreamConsumer, tavri
   // As the consumer of the credits.
   void consume();
   void canceled() { releaseServerSide(); }
-  void processCredits();
+  void processServerMessages();
+  void abandonServer();
   void cancelServer();
   void releaseServerSide();
 

@@ -159,7 +159,7 @@ TEST(ClientStreamRaceTest, DeliveryAgainstCancelDetachAndDestruction) {
       round.options.chunkSize = static_cast<int32_t>(random() % 5);
       round.cancels = random() % 4 != 0;
       auto ending = static_cast<Ending>(random() % (round.cancels ? 3 : 2));
-      auto* bridge = detail::ClientStreamBridge::create(std::make_unique<Handover>(round.client));
+      auto* bridge = detail::ClientStreamBridge::create(std::make_unique<Handover>(round.client)).release();
       round.server = new Server(base, bridge, random(), round.options.chunkSize, ending);
     }
     base.runInLoopThread([&rounds] {

@@ -35,7 +35,7 @@ struct Stream : StreamServerCallback {
 
   explicit Stream(int32_t chunkSize) {
     options.chunkSize = chunkSize;
-    transport = detail::ClientStreamBridge::create(std::make_unique<TakeClient>(client));
+    transport = detail::ClientStreamBridge::create(std::make_unique<TakeClient>(client)).release();
     transport->onFirstResponse({}, &base, this);
   }
   ~Stream() override { EXPECT_EQ(base.keepAliveCount(), 0) << "the bridge is still there"; }

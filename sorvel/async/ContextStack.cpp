@@ -12,6 +12,14 @@
 
 namespace sorvel {
 
+namespace pluggable {
+constinit decltype(initializeInterceptorFrameworkMetadataStorage) initializeInterceptorFrameworkMetadataStorage(
+    "initializeInterceptorFrameworkMetadataStorage");
+constinit decltype(postProcessFrameworkMetadata) postProcessFrameworkMetadata("postProcessFrameworkMetadata");
+constinit decltype(serializeFrameworkMetadata) serializeFrameworkMetadata("serializeFrameworkMetadata");
+constinit decltype(deserializeFrameworkMetadata) deserializeFrameworkMetadata("deserializeFrameworkMetadata");
+}  // namespace pluggable
+
 namespace {
 
 template <typename List>

@@ -69,13 +69,12 @@ class ContextStack {
     notify(&TProcessorEventHandler::requestQueued, position, queue);
   }
   void notifyRequestProcessed(uint64_t nanoseconds);
-  // One of TRequestEventHandler's operations, on the handlers that have one:
-  //   stack->notifyRequestEvent(&TRequestEventHandler::onStreamCredit, credits);
+  // One of StreamEventHandler's operations, on the handlers that have one:
+  //   stack->notifyStreamEvent(&StreamEventHandler::onStreamCredit, credits);
   template <typename... Values>
-  void notifyRequestEvent(void (TRequestEventHandler::*event)(void*, Values...),
-                          std::type_identity_t<Values>... values) {
+  void notifyStreamEvent(void (StreamEventHandler::*event)(void*, Values...), std::type_identity_t<Values>... values) {
     for (size_t i = 0; i < contextCount_; ++i) {
-      if (auto* handler = (*handlers_)[i]->getRequestEventHandler()) (handler->*event)(contexts_[i], values...);
+      if (auto* handler = (*handlers_)[i]->getStreamEventHandler()) (handler->*event)(contexts_[i], values...);
     }
   }
 

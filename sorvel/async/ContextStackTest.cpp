@@ -19,7 +19,7 @@ namespace {
 using testing::ElementsAre;
 using Steps = std::vector<std::string>;
 
-struct Handler : TProcessorEventHandler, TRequestEventHandler {
+struct Handler : TProcessorEventHandler, StreamEventHandler {
   Handler(Steps& to, std::string n, bool fail = false) : steps(to), name(std::move(n)), fails(fail) {}
   void* getContext(std::string_view, std::string_view method, server::TConnectionContext*) override {
     if (fails) throw std::runtime_error("no context");
@@ -28,7 +28,7 @@ struct Handler : TProcessorEventHandler, TRequestEventHandler {
   }
   void freeContext(void* context, std::string_view) override { note(context == this ? "free" : "wrong context"); }
   void afterWrite(void*, std::string_view, uint32_t bytes) override { note("wrote " + std::to_string(bytes)); }
-  TRequestEventHandler* getRequestEventHandler() override { return name == "A" ? this : nullptr; }
+  StreamEventHandler* getStreamEventHandler() override { return name == "A" ? this : nullptr; }
   void onStreamCredit(void* context, uint32_t credits) override {
     note((context == this ? "credit " : "wrong context ") + std::to_string(credits));
   }
@@ -71,7 +71,7 @@ TEST(ContextStackTest, TellsHandlersInOrder) {
   // The client gets another handler while the call runs.
   handlers->push_back(std::make_shared<Handler>(steps, "C"));
   stack->notifyAfterWrite(7);
-  stack->notifyRequestEvent(&TRequestEventHandler::onStreamCredit, 3);
+  stack->notifyStreamEvent(&StreamEventHandler::onStreamCredit, 3);
   stack.reset();
   EXPECT_THAT(steps, ElementsAre("A get Service.call", "B get Service.call", "A wrote 7", "B wrote 7", "A credit 3",
                                  "A free", "B free"));

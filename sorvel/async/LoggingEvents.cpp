@@ -4,6 +4,12 @@
 
 namespace sorvel {
 
+namespace pluggable {
+constinit decltype(makeLoggingEventRegistry) makeLoggingEventRegistry(
+    "makeLoggingEventRegistry",
+    []() -> std::unique_ptr<LoggingEventRegistry> { return std::make_unique<DefaultLoggingEventRegistry>(); });
+}  // namespace pluggable
+
 namespace {
 // Never destroyed: threads may report events while the process ends.
 template <typename Handler>

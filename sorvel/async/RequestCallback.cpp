@@ -8,10 +8,6 @@
 
 namespace sorvel {
 
-namespace detail {
-void ClientSinkDeleter::operator()(ClientSinkBridge*) const { TAVRIN_LOG(FATAL) << "Sinks are not supported"; }
-}  // namespace detail
-
 ClientReceiveState::ClientReceiveState(tavrin::exception_wrapper exception, std::unique_ptr<ContextStack> context)
     : context_(std::move(context)), header_(std::make_unique<transport::THeader>()), exception_(std::move(exception)) {}
 
@@ -36,8 +32,9 @@ ClientReceiveState::ClientReceiveState(std::unique_ptr<tavrin::IOBuf> response,
 
 ClientReceiveState::ClientReceiveState(std::unique_ptr<tavrin::IOBuf> response,
                                        std::unique_ptr<transport::THeader> header,
-                                       std::unique_ptr<ContextStack> context, ClientSinkPtr sink)
-    : context_(std::move(context)), header_(std::move(header)), sink_(std::move(sink)) {
+                                       std::unique_ptr<ContextStack> context, ClientSinkPtr sink,
+                                       const BufferOptions& options)
+    : context_(std::move(context)), header_(std::move(header)), sink_(std::move(sink)), bufferOptions_(options) {
   initFromLegacyFormat(std::move(response));
 }
 

@@ -61,7 +61,7 @@ class ClientReceiveState {
   ClientReceiveState(std::unique_ptr<tavrin::IOBuf> response, std::unique_ptr<transport::THeader> header,
                      std::unique_ptr<ContextStack> context, ClientStreamPtr stream, const BufferOptions& options);
   ClientReceiveState(std::unique_ptr<tavrin::IOBuf> response, std::unique_ptr<transport::THeader> header,
-                     std::unique_ptr<ContextStack> context, ClientSinkPtr sink);
+                     std::unique_ptr<ContextStack> context, ClientSinkPtr sink, const BufferOptions& options);
   ClientReceiveState(ClientReceiveState&&) noexcept = default;
   ClientReceiveState& operator=(ClientReceiveState&&) noexcept = default;
 

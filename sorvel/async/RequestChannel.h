@@ -30,36 +30,24 @@ class RequestChannel : public virtual tavrin::DelayedDestruction {
   using FrameworkMetadata = std::unique_ptr<tavrin::IOBuf>;
   template <RequestKind Kind>
   using CallbackOf = std::conditional_t<
-      Kind == RequestKind::SINGLE_REQUEST_STREAMING_RESPONSE, StreamClientCallback*,
-      std::conditional_t<Kind == RequestKind::SINK, SinkClientCallback*, RequestClientCallbackHolder>>;
+      Kind == RequestKind::SINGLE_REQUEST_STREAMING_RESPONSE, StreamClientCallbackHolder,
+      std::conditional_t<Kind == RequestKind::SINK, SinkClientCallbackHolder, RequestClientCallbackHolder>>;
 
   RequestChannel();
 
-  // Every call completes its callback exactly once, also when it could not be sent. An implementation overrides one
-  // overload of each pair; the other one goes through it.
-  virtual void sendRequestResponse(RpcOptions&& options, MethodMetadata&& method, SerializedRequest&& request,
-                                   std::shared_ptr<transport::THeader> header, RequestClientCallbackHolder callback,
-                                   FrameworkMetadata metadata);
+  // Every call completes its callback exactly once, also when it could not be sent. A channel that doesn't know a kind
+  // of request fails it.
   virtual void sendRequestResponse(const RpcOptions& options, MethodMetadata&& method, SerializedRequest&& request,
                                    std::shared_ptr<transport::THeader> header, RequestClientCallbackHolder callback,
                                    FrameworkMetadata metadata);
-  virtual void sendRequestNoResponse(RpcOptions&& options, MethodMetadata&& method, SerializedRequest&& request,
-                                     std::shared_ptr<transport::THeader> header, RequestClientCallbackHolder callback,
-                                     FrameworkMetadata metadata);
   virtual void sendRequestNoResponse(const RpcOptions& options, MethodMetadata&& method, SerializedRequest&& request,
                                      std::shared_ptr<transport::THeader> header, RequestClientCallbackHolder callback,
                                      FrameworkMetadata metadata);
-  virtual void sendRequestStream(RpcOptions&& options, MethodMetadata&& method, SerializedRequest&& request,
-                                 std::shared_ptr<transport::THeader> header, StreamClientCallback* callback,
-                                 FrameworkMetadata metadata);
   virtual void sendRequestStream(const RpcOptions& options, MethodMetadata&& method, SerializedRequest&& request,
-                                 std::shared_ptr<transport::THeader> header, StreamClientCallback* callback,
+                                 std::shared_ptr<transport::THeader> header, StreamClientCallbackHolder callback,
                                  FrameworkMetadata metadata);
-  virtual void sendRequestSink(RpcOptions&& options, MethodMetadata&& method, SerializedRequest&& request,
-                               std::shared_ptr<transport::THeader> header, SinkClientCallback* callback,
-                               FrameworkMetadata metadata);
   virtual void sendRequestSink(const RpcOptions& options, MethodMetadata&& method, SerializedRequest&& request,
-                               std::shared_ptr<transport::THeader> header, SinkClientCallback* callback,
+                               std::shared_ptr<transport::THeader> header, SinkClientCallbackHolder callback,
                                FrameworkMetadata metadata);
 
   // A send that any thread may make. Not on the channel's loop thread, it is made there soon, with a copy of the

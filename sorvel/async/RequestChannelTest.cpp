@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <optional>
 #include <stdexcept>
 #include <string>
 #include <thread>
@@ -37,7 +36,6 @@ class BareChannel : public RequestChannel {
 class ReferenceChannel : public BareChannel {
  public:
   using BareChannel::BareChannel;
-  using RequestChannel::sendRequestResponse;
   void sendRequestResponse(const RpcOptions& options, MethodMetadata&&, SerializedRequest&&,
                            std::shared_ptr<transport::THeader>, RequestClientCallbackHolder callback,
                            FrameworkMetadata) override {
@@ -58,25 +56,16 @@ class ReferenceChannel : public BareChannel {
   std::vector<std::string> steps;
 };
 
-class ValueChannel : public BareChannel {
- public:
-  using BareChannel::BareChannel;
-  using RequestChannel::sendRequestResponse;
-  void sendRequestResponse(RpcOptions&& options, MethodMetadata&&, SerializedRequest&&,
-                           std::shared_ptr<transport::THeader>, RequestClientCallbackHolder,
-                           FrameworkMetadata) override {
-    headers = options.getWriteHeaders();
-  }
-  StringMap headers;
-};
-
 class ThrowingChannel : public BareChannel {
  public:
   using BareChannel::BareChannel;
-  using RequestChannel::sendRequestResponse;
   void sendRequestResponse(const RpcOptions&, MethodMetadata&&, SerializedRequest&&,
                            std::shared_ptr<transport::THeader>, RequestClientCallbackHolder,
                            FrameworkMetadata) override {
+    throw std::runtime_error("no");
+  }
+  void sendRequestStream(const RpcOptions&, MethodMetadata&&, SerializedRequest&&, std::shared_ptr<transport::THeader>,
+                         StreamClientCallbackHolder, FrameworkMetadata) override {
     throw std::runtime_error("no");
   }
 };
@@ -102,41 +91,24 @@ struct Call {
 
   Call() { options.setWriteHeader("a", "b"); }
   RequestClientCallbackHolder callback() { return RequestClientCallbackHolder(new CountingCallback(outcomes)); }
-  template <typename Options>
-  void send(RequestChannel& channel, Options&& by) {
-    channel.sendRequestResponse(std::forward<Options>(by), MethodMetadata(&method), SerializedRequest(), nullptr,
-                                callback(), nullptr);
-  }
   void sendOnLoop(const std::shared_ptr<RequestChannel>& channel) {
     RequestChannel::sendRequestOnLoop<RequestKind::SINGLE_REQUEST_SINGLE_RESPONSE>(
         channel, options, MethodMetadata(&method), SerializedRequest(), nullptr, callback(), nullptr);
   }
+  void streamOnLoop(const std::shared_ptr<RequestChannel>& channel) {
+    RequestChannel::sendRequestOnLoop<RequestKind::SINGLE_REQUEST_STREAMING_RESPONSE>(
+        channel, options, MethodMetadata(&method), SerializedRequest(), nullptr,
+        detail::ClientStreamBridge::create(callback(), BufferOptions()), nullptr);
+  }
 };
-
-TEST(RequestChannelTest, EitherOverloadReachesTheOneThatIsImplemented) {
-  Call call;
-  auto byReference = BareChannel::make<ReferenceChannel>();
-  call.send(*byReference, std::move(call.options));
-  EXPECT_EQ(byReference->seen, &call.options) << "the options were copied";
-
-  auto byValue = BareChannel::make<ValueChannel>();
-  call.send(*byValue, std::as_const(call.options));
-  EXPECT_EQ(byValue->headers.size(), 1u);
-  EXPECT_EQ(call.options.peekWriteHeaders().size(), 1u) << "the caller's options changed";
-  EXPECT_THAT(call.outcomes, ElementsAre("response", "std::logic_error: Request callback detached"));
-}
 
 TEST(RequestChannelTest, AKindThatIsNotImplementedFails) {
   auto channel = BareChannel::make<BareChannel>();
   Call call;
-  call.send(*channel, std::as_const(call.options));
-  call.send(*channel, std::move(call.options));
+  call.sendOnLoop(channel);
+  call.streamOnLoop(channel);
   const char* error = "std::logic_error: This channel doesn't support this kind of request";
   EXPECT_THAT(call.outcomes, ElementsAre(error, error));
-
-  channel->sendRequestStream(RpcOptions(), MethodMetadata(&call.method), SerializedRequest(), nullptr,
-                             detail::ClientStreamBridge::create(call.callback(), BufferOptions()), nullptr);
-  EXPECT_EQ(call.outcomes.size(), 3u);
 }
 
 TEST(RequestChannelTest, SendsOnItsLoopWithACopyOfTheOptions) {
@@ -165,8 +137,10 @@ TEST(RequestChannelTest, ASendThatThrowsCompletesItsCallbackOnce) {
   auto channel = BareChannel::make<ThrowingChannel>(&base);
   Call call;
   call.sendOnLoop(channel);
+  call.streamOnLoop(channel);
   base.runLoop();
-  EXPECT_THAT(call.outcomes, ElementsAre("std::logic_error: Request callback detached"));
+  const char* error = "std::logic_error: Request callback detached";
+  EXPECT_THAT(call.outcomes, ElementsAre(error, error));
 }
 
 TEST(InteractionHandleTest, TerminatesItsInteractionOnce) {

@@ -13,6 +13,13 @@
 
 namespace sorvel {
 
+namespace pluggable {
+constinit decltype(ingestFrameworkMetadataOnResponseHeader) ingestFrameworkMetadataOnResponseHeader(
+    "ingestFrameworkMetadataOnResponseHeader");
+constinit decltype(ingestFrameworkMetadataOnResponse) ingestFrameworkMetadataOnResponse(
+    "ingestFrameworkMetadataOnResponse");
+}  // namespace pluggable
+
 using rocket::RocketException;
 using tavrin::exception_wrapper;
 
@@ -54,11 +61,13 @@ ClientReceiveState RocketClientChannel::SingleRequestSingleResponseCallback::rec
   }
 
   ResponseRpcMetadata& metadata = response.metadata;
+  // Taken first, so that the next response gets its own; what the metadata says about the response counts more.
+  tavrin::Try<tavrin::SocketFds> received{tavrin::SocketFds()};
   if (const auto* fds = metadata.fdMetadata.get()) {
-    response.fds =
-        rocket::populatePayloadReceivedFds(transport, fds->numFds.valueOr(0), fds->fdSeqNum.valueOr(-1)).value();
+    received = rocket::populatePayloadReceivedFds(transport, fds->numFds.valueOr(0), fds->fdSeqNum.valueOr(-1));
   }
   MessageType type = refusal ? MessageType::EXCEPTION : detail::translateResponse(response, protocolId_);
+  response.fds = std::move(received).value();
   // Null for an exception that the call's protocol can't express.
   if (response.payload) {
     stats_.responseSerializedSizeBytes = static_cast<uint32_t>(response.payload->totalChainLength());

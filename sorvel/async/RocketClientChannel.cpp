@@ -17,6 +17,10 @@
 
 namespace sorvel {
 
+namespace pluggable {
+constinit decltype(hookForClientTransport) hookForClientTransport("hookForClientTransport");
+}  // namespace pluggable
+
 using std::chrono::milliseconds;
 using tavrin::EventBase;
 using tavrin::exception_wrapper;
@@ -32,10 +36,14 @@ RequestSetupMetadata completeSetup(RequestSetupMetadata setup) {
   setup.minVersion.set(kMinVersion);
   setup.maxVersion.set(static_cast<int32_t>(std::min(flags::rocket_client_max_version(), kMaxVersion)));
   ClientMetadata& client = setup.clientMetadata.ensure();
-  const ClientHostMetadata& host = ClientChannel::getHostMetadata();
-  if (host.hostname) client.hostname.set(*host.hostname);
-  // What the caller says wins.
-  if (host.otherMetadata) client.otherMetadata.ensure().insert(host.otherMetadata->begin(), host.otherMetadata->end());
+  if (const auto& host = ClientChannel::getHostMetadata()) {
+    client.hostname.reset();
+    if (host->hostname) client.hostname.set(*host->hostname);
+    // Here what the caller says wins.
+    if (host->otherMetadata) {
+      client.otherMetadata.ensure().insert(host->otherMetadata->begin(), host->otherMetadata->end());
+    }
+  }
   if (!client.agent) client.agent.set("RocketClientChannel.cpp");
   return setup;
 }
@@ -187,13 +195,13 @@ void RocketClientChannel::sendRequestNoResponse(const RpcOptions& options, Metho
 
 void RocketClientChannel::sendRequestStream(const RpcOptions& options, MethodMetadata&& method,
                                             SerializedRequest&& request, std::shared_ptr<transport::THeader> header,
-                                            StreamClientCallback* callback, FrameworkMetadata metadata) {
+                                            StreamClientCallbackHolder callback, FrameworkMetadata metadata) {
   DestroyGuard guard(this);
   auto payload = pack(RequestKind::SINGLE_REQUEST_STREAMING_RESPONSE, options, method.data().methodName,
                       std::move(request), *header, std::move(metadata));
-  if (payload.hasException()) return callback->onFirstResponseError(std::move(payload.exception()));
+  if (payload.hasException()) return callback.release()->onFirstResponseError(std::move(payload.exception()));
 
-  auto* processor = new FirstRequestProcessorStream(*this, getEventBase(), callback, header->getProtocolId(),
+  auto* processor = new FirstRequestProcessorStream(*this, getEventBase(), callback.release(), header->getProtocolId(),
                                                     std::move(method).methodName());
   RocketClient::sendRequestStream(std::move(*payload), timeoutOf(options), options.getChunkTimeout(),
                                   options.getChunkBufferSize(), processor);
@@ -201,13 +209,13 @@ void RocketClientChannel::sendRequestStream(const RpcOptions& options, MethodMet
 
 void RocketClientChannel::sendRequestSink(const RpcOptions& options, MethodMetadata&& method,
                                           SerializedRequest&& request, std::shared_ptr<transport::THeader> header,
-                                          SinkClientCallback* callback, FrameworkMetadata metadata) {
+                                          SinkClientCallbackHolder callback, FrameworkMetadata metadata) {
   DestroyGuard guard(this);
   auto payload =
       pack(RequestKind::SINK, options, method.data().methodName, std::move(request), *header, std::move(metadata));
-  if (payload.hasException()) return callback->onFirstResponseError(std::move(payload.exception()));
+  if (payload.hasException()) return callback.release()->onFirstResponseError(std::move(payload.exception()));
 
-  auto* processor = new FirstRequestProcessorSink(*this, getEventBase(), callback, header->getProtocolId(),
+  auto* processor = new FirstRequestProcessorSink(*this, getEventBase(), callback.release(), header->getProtocolId(),
                                                   std::move(method).methodName());
   RocketClient::sendRequestSink(std::move(*payload), timeoutOf(options), processor, header->compressionConfigRef());
 }

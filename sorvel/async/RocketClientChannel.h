@@ -26,10 +26,6 @@ class RocketClientChannel final : public ClientChannel, private rocket::RocketCl
   // stay on that base, which may be gone by then.
   static std::shared_ptr<RocketClientChannel> share(Ptr channel);
 
-  using RequestChannel::sendRequestNoResponse;
-  using RequestChannel::sendRequestResponse;
-  using RequestChannel::sendRequestSink;
-  using RequestChannel::sendRequestStream;
   void sendRequestResponse(const RpcOptions& options, MethodMetadata&& method, SerializedRequest&& request,
                            std::shared_ptr<transport::THeader> header, RequestClientCallbackHolder callback,
                            FrameworkMetadata metadata) override;
@@ -37,10 +33,10 @@ class RocketClientChannel final : public ClientChannel, private rocket::RocketCl
                              std::shared_ptr<transport::THeader> header, RequestClientCallbackHolder callback,
                              FrameworkMetadata metadata) override;
   void sendRequestStream(const RpcOptions& options, MethodMetadata&& method, SerializedRequest&& request,
-                         std::shared_ptr<transport::THeader> header, StreamClientCallback* callback,
+                         std::shared_ptr<transport::THeader> header, StreamClientCallbackHolder callback,
                          FrameworkMetadata metadata) override;
   void sendRequestSink(const RpcOptions& options, MethodMetadata&& method, SerializedRequest&& request,
-                       std::shared_ptr<transport::THeader> header, SinkClientCallback* callback,
+                       std::shared_ptr<transport::THeader> header, SinkClientCallbackHolder callback,
                        FrameworkMetadata metadata) override;
 
   void setCloseCallback(CloseCallback* callback) override;

@@ -10,6 +10,7 @@
 
 #include "sorvel/Envelope.h"
 #include "sorvel/Exceptions.h"
+#include "sorvel/PluggableFunctions.h"
 #include "sorvel/async/RocketTestServer.h"
 #include "sorvel/protocol/InputRig.h"
 #include "tavrin/io/async/EventBase.h"
@@ -119,9 +120,11 @@ struct RocketClientChannelTest : testing::Test {
       case Kind::SINGLE_REQUEST_NO_RESPONSE:
         return channel->sendRequestNoResponse(options, std::move(method), std::move(request), header, call(), nullptr);
       case Kind::SINGLE_REQUEST_STREAMING_RESPONSE:
-        return channel->sendRequestStream(options, std::move(method), std::move(request), header, &stream, nullptr);
+        return channel->sendRequestStream(options, std::move(method), std::move(request), header,
+                                          StreamClientCallbackHolder(&stream), nullptr);
       case Kind::SINK:
-        return channel->sendRequestSink(options, std::move(method), std::move(request), header, &sink, nullptr);
+        return channel->sendRequestSink(options, std::move(method), std::move(request), header,
+                                        SinkClientCallbackHolder(&sink), nullptr);
     }
   }
   void call(const RpcOptions& options = {}) { send(Kind::SINGLE_REQUEST_SINGLE_RESPONSE, options); }
@@ -203,6 +206,24 @@ TEST_F(RocketClientChannelTest, TheServerLearnsOfTheClientAndOfEachRequest) {
   EXPECT_FALSE(requests[6].metadata.clientTimeoutMs);
 }
 
+// Every channel of this program is on such a host.
+const bool hostIsKnown = pluggable::getClientHostMetadata.install([]() -> std::optional<ClientHostMetadata> {
+  return ClientHostMetadata{{}, StringMap{{"rack", "1"}, {"row", "2"}}};
+});
+
+TEST_F(RocketClientChannelTest, TheHostsMetadataCompletesTheCallers) {
+  ASSERT_TRUE(hostIsKnown);
+  RequestSetupMetadata setup;
+  setup.clientMetadata.ensure().hostname.set("guess");
+  setup.clientMetadata->otherMetadata = StringMap{{"row", "mine"}};
+  channel->closeNow();
+  channel = RocketClientChannel::newChannel(server.connect(), std::move(setup));
+  call();
+  runUntil([&] { return !requests.empty(); });
+  EXPECT_FALSE(server.setup.clientMetadata->hostname);
+  EXPECT_EQ(*server.setup.clientMetadata->otherMetadata, (StringMap{{"rack", "1"}, {"row", "mine"}}));
+}
+
 // The one typed value is an exception "u" whose bytes are "abc".
 TEST_F(RocketClientChannelTest, AnswersBecomeRepliesAndExceptions) {
   const std::string typedValue = bytes("1C 1C DC 18 01 75 00 00 19 0C 00 1C 15 04 00 18 03 616263 00");
@@ -266,6 +287,18 @@ TEST_F(RocketClientChannelTest, AnswersBecomeRepliesAndExceptions) {
     if (!fails) sink.server->onSinkError(tavrin::makeExceptionWrapper<std::runtime_error>("enough"));
     runUntil([&] { return server.log.find("ERROR") != std::string::npos; });
   }
+}
+
+TEST_F(RocketClientChannelTest, AnAnswerWhoseFilesAreMissingFails) {
+  ResponseRpcMetadata metadata = reply();
+  metadata.fdMetadata.ensure().numFds = 1;
+  answer = [&](StreamId id) { server.answer(id, metadata, "data"); };
+  call();
+  EXPECT_TRUE(hearing(1)[0].ends_with("RocketException"));
+  // What is wrong with the answer itself comes first.
+  metadata.payloadMetadata->clear();
+  call();
+  EXPECT_EQ(hearing(1)[0], "application error 0: Invalid payload metadata type");
 }
 
 TEST_F(RocketClientChannelTest, ARefusalIsAnAnswerAndEndsStreams) {

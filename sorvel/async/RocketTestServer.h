@@ -48,8 +48,9 @@ class TestServer final : public tavrin::DelayedDestruction {
   }
 
   std::function<void(Request&&)> onRequest;
+  std::string lastError;       // the data of the last ERROR frame
   RequestSetupMetadata setup;  // as received
-  std::string log;             // what else arrived: "CANCEL 1 "
+  std::string log;             // what else arrived: "CANCEL 1 ITEM 3 text COMPLETE 3 "
 
   // The client's end, still connecting.
   tavrin::AsyncSocket::UniquePtr connect() {
@@ -101,9 +102,19 @@ class TestServer final : public tavrin::DelayedDestruction {
       case FrameType::CANCEL:
         log += "CANCEL " + std::to_string(id) + " ";
         break;
-      case FrameType::ERROR:
-        log += "ERROR " + std::to_string(id) + " ";
+      case FrameType::ERROR: {
+        ErrorFrame error(std::move(frame));
+        log += "ERROR " + std::to_string(id) + " " + std::string(errorCodeName(error.errorCode)) + " ";
+        lastError = error.payload.buffer()->toString();
         break;
+      }
+      case FrameType::PAYLOAD: {
+        PayloadFrame item(std::move(frame));
+        auto payload = PayloadSerializer::current()->unpackStreamPayload(std::move(item.payload), false);
+        if (item.flags.next()) log += "ITEM " + std::to_string(id) + " " + payload->payload->toString() + " ";
+        if (item.flags.complete()) log += "COMPLETE " + std::to_string(id) + " ";
+        break;
+      }
       case FrameType::METADATA_PUSH: {
         ClientPushMetadata push;
         PayloadSerializer::unpackRecord(push, *MetadataPushFrame(std::move(frame)).metadata);

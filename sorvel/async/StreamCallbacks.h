@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <stdexcept>
 
 #include "sorvel/metadata/RpcMetadata.h"
 #include "tavrin/ExceptionWrapper.h"
@@ -27,6 +28,14 @@ struct StreamPayload {
   StreamPayload() = default;
   StreamPayload(std::unique_ptr<tavrin::IOBuf> data, StreamPayloadMetadata md)
       : payload(std::move(data)), metadata(std::move(md)) {}
+
+  // Shares the bytes, and the files that are to be sent.
+  StreamPayload clone() const {
+    StreamPayload copy(payload ? payload->clone() : nullptr, metadata);
+    copy.orderedHeader = orderedHeader;
+    copy.fds = fds.cloneToSend();
+    return copy;
+  }
 };
 
 struct HeadersPayload {
@@ -88,12 +97,23 @@ class SinkClientCallback {
 class SinkServerCallback {
  public:
   virtual ~SinkServerCallback() = default;
-  // False when the server wants no more.
+  // Both answer false when the sink has ended, and its producer heard so. What a lost connection swallows ends it soon.
   virtual bool onSinkNext(StreamPayload&& payload) = 0;
   virtual void onSinkError(tavrin::exception_wrapper error) = 0;
   virtual bool onSinkComplete() = 0;
   virtual void resetClientCallback(SinkClientCallback& client) = 0;
 };
+
+// Carry a callback on the way to its first response. One that is dropped hears "Request callback detached" in its
+// place.
+template <typename ClientCallback>
+struct DetachUnanswered {
+  void operator()(ClientCallback* callback) const {
+    callback->onFirstResponseError(tavrin::makeExceptionWrapper<std::logic_error>("Request callback detached"));
+  }
+};
+using StreamClientCallbackHolder = std::unique_ptr<StreamClientCallback, DetachUnanswered<StreamClientCallback>>;
+using SinkClientCallbackHolder = std::unique_ptr<SinkClientCallback, DetachUnanswered<SinkClientCallback>>;
 
 // Gets a stream's, or sink's, first response, and with it the caller's end.
 template <typename ClientPtr>

@@ -136,4 +136,20 @@ class TwoWayBridge {
   std::atomic<uint8_t> references_{1};
 };
 
+// The server's consumer has a task like this on its executor while there are messages for it. A task that is dropped
+// unrun abandons the server instead.
+template <typename Bridge>
+class ServerTask {
+ public:
+  explicit ServerTask(Bridge* bridge) : bridge_(bridge) {}
+  ServerTask(ServerTask&& other) noexcept : bridge_(std::exchange(other.bridge_, nullptr)) {}
+  ~ServerTask() {
+    if (bridge_) bridge_->abandonServer();
+  }
+  void operator()() { std::exchange(bridge_, nullptr)->processServerMessages(); }
+
+ private:
+  Bridge* bridge_;
+};
+
 }  // namespace sorvel::detail

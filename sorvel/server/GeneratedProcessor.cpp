@@ -63,7 +63,7 @@ MessageBegin deserializeMessageBegin(const tavrin::IOBuf& request, uint16_t prot
 }
 
 bool checkMessageBegin(const MessageBegin& message, uint16_t protocolId, std::unique_ptr<RequestHandle>& request,
-                       RequestContext& context, tavrin::EventBase& base) {
+                       ResponseContext& context, tavrin::EventBase& base) {
   if (protocolId != kCompactProtocol && protocolId != kBinaryProtocol) {
     TAVRIN_LOG(ERROR) << "invalid protType: " << protocolId;
     return false;
@@ -85,7 +85,7 @@ bool checkMessageBegin(const MessageBegin& message, uint16_t protocolId, std::un
 }
 
 void sendExceptionReply(uint16_t protocolId, std::string_view methodName, TApplicationException::Type type,
-                        const std::string& message, std::unique_ptr<RequestHandle> request, RequestContext& context,
+                        const std::string& message, std::unique_ptr<RequestHandle> request, ResponseContext& context,
                         tavrin::EventBase& base, int32_t sequenceId) {
   if (!request) {
     TAVRIN_LOG(ERROR) << message << " in oneway function " << methodName;
@@ -103,7 +103,7 @@ void sendExceptionReply(uint16_t protocolId, std::string_view methodName, TAppli
   });
 }
 
-void setExceptionHeaders(const tavrin::exception_wrapper& exception, RequestContext& context) {
+void setExceptionHeaders(const tavrin::exception_wrapper& exception, ResponseContext& context) {
   if (!context.header) return;
   if (const auto* error = exception.get<AppBaseError>()) {
     return setUserExceptionHeaders(*context.header, error->name(), error->what(), error->isClientError());

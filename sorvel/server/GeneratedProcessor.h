@@ -34,17 +34,17 @@ MessageBegin deserializeMessageBegin(const tavrin::IOBuf& request, uint16_t prot
 
 // True: the request may be processed. Otherwise it has been answered, where the protocol is known, and is gone.
 bool checkMessageBegin(const MessageBegin& message, uint16_t protocolId, std::unique_ptr<RequestHandle>& request,
-                       RequestContext& context, tavrin::EventBase& base);
+                       ResponseContext& context, tavrin::EventBase& base);
 
 // Answers a request with a TApplicationException, in a task on the event base. Null stands for a one-way request: the
 // failure is only logged.
 void sendExceptionReply(uint16_t protocolId, std::string_view methodName, TApplicationException::Type type,
-                        const std::string& message, std::unique_ptr<RequestHandle> request, RequestContext& context,
+                        const std::string& message, std::unique_ptr<RequestHandle> request, ResponseContext& context,
                         tavrin::EventBase& base, int32_t sequenceId);
 
 // Describe an exception in the response's headers: its name, its text of at most 1024 bytes, and whether the client is
 // to blame.
-void setExceptionHeaders(const tavrin::exception_wrapper& exception, RequestContext& context);
+void setExceptionHeaders(const tavrin::exception_wrapper& exception, ResponseContext& context);
 void setUserExceptionHeaders(transport::THeader& header, std::string name, std::string text, bool isClientError);
 
 TApplicationException toApplicationException(const tavrin::exception_wrapper& exception);

@@ -41,7 +41,7 @@ TEST(GeneratedProcessorTest, AnswersMessagesThatAreNoCalls) {
   };
   for (Case& c : cases) {
     tavrin::EventBase base;
-    RequestContext context;
+    ResponseContext context;
     std::string answer;
     std::unique_ptr<RequestHandle> request = std::make_unique<Request>(answer);
     MessageBegin begin = deserializeMessageBegin(*c.request, kBinaryProtocol);
@@ -60,7 +60,7 @@ TEST(GeneratedProcessorTest, DescribesExceptionsInHeaders) {
   };
   auto headersOf = [](auto exception) {
     transport::THeader header;
-    RequestContext context{&header};
+    ResponseContext context{&header};
     setExceptionHeaders(tavrin::exception_wrapper(std::move(exception)), context);
     return header.getWriteHeadersOrEmpty();
   };

@@ -32,8 +32,8 @@ class ExceptionMetadataOverrideBase {
 
 namespace server {
 
-// What goes with one received request.
-struct RequestContext {
+// What the answer to a received request is to carry.
+struct ResponseContext {
   transport::THeader* header = nullptr;  // of the response; may be null
   int32_t sequenceId = 0;
 };

@@ -46,7 +46,7 @@ class FakeChannel : public RequestChannel {
     return {new FakeChannel(base, server), tavrin::DelayedDestruction::Destructor()};
   }
 
-  void sendRequestResponse(RpcOptions&& options, MethodMetadata&& method, SerializedRequest&& request,
+  void sendRequestResponse(const RpcOptions& options, MethodMetadata&& method, SerializedRequest&& request,
                            std::shared_ptr<transport::THeader> header, RequestClientCallbackHolder callback,
                            FrameworkMetadata) override {
     keep(options, method, request, *header);
@@ -60,18 +60,17 @@ class FakeChannel : public RequestChannel {
       callback.release()->onResponse(std::move(state));
     });
   }
-  void sendRequestStream(RpcOptions&& options, MethodMetadata&& method, SerializedRequest&& request,
-                         std::shared_ptr<transport::THeader> header, StreamClientCallback* callback,
+  void sendRequestStream(const RpcOptions& options, MethodMetadata&& method, SerializedRequest&& request,
+                         std::shared_ptr<transport::THeader> header, StreamClientCallbackHolder holder,
                          FrameworkMetadata) override {
     keep(options, method, request, *header);
+    StreamClientCallback* callback = holder.release();
     if (answer.error) return callback->onFirstResponseError(answer.error);
     FirstResponsePayload response;
     if (answer.body) response.payload = makeLegacyResponse(protocol, "", body(), 0, answer.type);
     callback->onFirstResponse(std::move(response), base, &server);
     stream = callback;
   }
-  using RequestChannel::sendRequestResponse;
-  using RequestChannel::sendRequestStream;
 
   void setCloseCallback(CloseCallback*) override {}
   tavrin::EventBase* getEventBase() const override { return base; }

@@ -9,6 +9,10 @@
 #include "sorvel/async/LoggingEvents.h"
 #include "sorvel/metadata/Compression.h"
 
+namespace sorvel::pluggable {
+constinit decltype(makeFrameworkMetadata) makeFrameworkMetadata("makeFrameworkMetadata");
+}
+
 namespace sorvel::rocket {
 
 namespace {

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "sorvel/transport/rocket/FdSocket.h"
-
 namespace sorvel::rocket {
 namespace {
 
@@ -58,15 +56,6 @@ TEST(RocketTypes, JoinsFragments) {
   EXPECT_EQ(joined.metadataSize(), 1u);
   EXPECT_EQ(joined.metadataAndDataSize(), expected.size());
   EXPECT_LT(joined.buffer()->countChainElements(), 50u);
-}
-
-// No transport brings files.
-TEST(RocketTypes, AnnouncedFilesAreMissing) {
-  EXPECT_TRUE(populatePayloadReceivedFds(nullptr, 0, 5).value().empty());
-  auto missing = populatePayloadReceivedFds(nullptr, 1, 5);
-  auto* exception = missing.exception().get<RocketException>();
-  ASSERT_NE(exception, nullptr);
-  EXPECT_EQ(exception->getErrorCode(), ErrorCode::INVALID);
 }
 
 }  // namespace

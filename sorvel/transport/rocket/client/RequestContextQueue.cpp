@@ -1,5 +1,7 @@
 #include "sorvel/transport/rocket/client/RequestContextQueue.h"
 
+#include <unordered_set>
+
 #include <fmt/format.h>
 
 #include "sorvel/Exceptions.h"
@@ -17,6 +19,11 @@ namespace {
 // Stream ids are odd: neighbours get neighbouring buckets.
 size_t bucketOf(StreamId streamId, size_t buckets) { return streamId / 2 & (buckets - 1); }
 constexpr size_t kFirstBuckets = 128;
+
+bool startsRequest(FrameType type) {
+  return type == FrameType::REQUEST_RESPONSE || type == FrameType::REQUEST_FNF || type == FrameType::REQUEST_STREAM ||
+         type == FrameType::REQUEST_CHANNEL;
+}
 
 }  // namespace
 
@@ -167,12 +174,25 @@ void RequestContextQueue::keepWritten(RequestContext& context) {
   }
 }
 
-void RequestContextQueue::failScheduledRequests(const exception_wrapper& reason) {
-  if (scheduled_.empty()) return;
+void RequestContextQueue::failUnsent(List& contexts, const exception_wrapper& reason) {
+  if (contexts.empty()) return;
   exception_wrapper error(TTransportException(
       TTransportException::NOT_OPEN,
       fmt::format("Dropping unsent request. Connection closed after: {}", std::string_view(reason.describe()))));
-  while (RequestContext* context = scheduled_.pop_front()) context->fail(error);
+  while (RequestContext* context = contexts.pop_front()) context->fail(error);
+}
+
+void RequestContextQueue::failScheduledRequests(const exception_wrapper& reason) { failUnsent(scheduled_, reason); }
+
+void RequestContextQueue::failUnsentRequests(const exception_wrapper& reason) {
+  std::unordered_set<StreamId> unknownToServer;
+  List all = std::move(scheduled_);
+  List unsent;
+  while (RequestContext* context = all.pop_front()) {
+    if (startsRequest(context->frameType_)) unknownToServer.insert(context->streamId_);
+    (unknownToServer.contains(context->streamId_) ? unsent : scheduled_).push_back(*context);
+  }
+  failUnsent(unsent, reason);
 }
 
 void RequestContextQueue::failWrittenRequests(const exception_wrapper& reason) {

@@ -123,6 +123,8 @@ class RequestContextQueue {
   RequestContext* findResponseContext(StreamId streamId) const;
 
   void failScheduledRequests(const tavrin::exception_wrapper& reason);
+  // Only requests, and what was to follow them; frames of running streams stay scheduled.
+  void failUnsentRequests(const tavrin::exception_wrapper& reason);
   // For the end of the connection: what a batch still in flight leaves written fails with the same reason.
   void failWrittenRequests(const tavrin::exception_wrapper& reason);
 
@@ -130,6 +132,7 @@ class RequestContextQueue {
   friend class RequestContext;
   using List = tavrin::detail::IntrusiveList<RequestContext, RequestContext>;
 
+  static void failUnsent(List& contexts, const tavrin::exception_wrapper& reason);
   List takeOldestBatch();
   void keepWritten(RequestContext& context);
   // Where the context is linked, or would be.

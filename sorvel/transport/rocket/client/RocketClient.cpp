@@ -11,7 +11,7 @@
 #include "sorvel/transport/rocket/FdSocket.h"
 #include "sorvel/transport/rocket/client/FlushManager.h"
 #include "sorvel/transport/rocket/client/KeepAliveWatcher.h"
-#include "sorvel/transport/rocket/client/StreamServerCallbacks.h"
+#include "sorvel/transport/rocket/client/OpenStream.h"
 #include "tavrin/io/Cursor.h"
 #include "tavrin/io/IOBufQueue.h"
 #include "tavrin/io/async/AsyncSocket.h"
@@ -83,8 +83,8 @@ std::unique_ptr<SetupFrame> RocketClient::makeSetupFrame(const RequestSetupMetad
 
 // ---- Writing
 
-exception_wrapper RocketClient::refusal() const {
-  if (state_ != ConnectionState::CONNECTED) {
+exception_wrapper RocketClient::refusal(bool ofRunningStream) const {
+  if (state_ != ConnectionState::CONNECTED && !(ofRunningStream && state_ == ConnectionState::CLOSING)) {
     return exception_wrapper(
         TTransportException(TTransportException::NOT_OPEN, "Write not scheduled on disconnected client"));
   }
@@ -103,7 +103,7 @@ void RocketClient::scheduleWrite(RequestContext& context) {
 void RocketClient::writeScheduled() {
   DestroyGuard guard(this);
   // A write may complete at once and make callbacks schedule more: that is for the next pass.
-  for (bool cut = true; cut && state_ == ConnectionState::CONNECTED;) {
+  for (bool cut = true; cut && (state_ == ConnectionState::CONNECTED || state_ == ConnectionState::CLOSING);) {
     RequestContextQueue::Batch batch = queue_.takeScheduledBatch();
     if (!batch.frames) break;
     cut = !batch.fds.empty();
@@ -173,8 +173,7 @@ void RocketClient::handleConnectionError(ErrorFrame&& frame) {
     case ErrorCode::CONNECTION_CLOSE:
       if (state_ != ConnectionState::CONNECTED) return;
       state_ = ConnectionState::CLOSING;
-      writeLoopCallback_.unqueue();
-      queue_.failScheduledRequests(
+      queue_.failUnsentRequests(
           exception_wrapper(TTransportException(TTransportException::NOT_OPEN, "Connection closed by server")));
       return checkIdle();
     default:

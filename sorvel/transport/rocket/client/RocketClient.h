@@ -149,8 +149,8 @@ class RocketClient : public virtual tavrin::DelayedDestruction, private tavrin::
 
   // Sending.
   std::unique_ptr<SetupFrame> makeSetupFrame(const RequestSetupMetadata& setup) const;
-  // Empty when frames can be sent.
-  tavrin::exception_wrapper refusal() const;
+  // Empty when frames can be sent. While the server closes the connection, those of running streams still can.
+  tavrin::exception_wrapper refusal(bool ofRunningStream = false) const;
   template <typename Frame, typename Done>
   RequestContext& launch(Hold hold, Frame&& frame, std::unique_ptr<SetupFrame> setup, WriteSuccessCallback* callback,
                          Done&& done);

@@ -6,8 +6,8 @@
 
 #include <fmt/format.h>
 
+#include "sorvel/transport/rocket/client/OpenStream.h"
 #include "sorvel/transport/rocket/client/RocketClient.h"
-#include "sorvel/transport/rocket/client/StreamServerCallbacks.h"
 #include "sorvel/transport/rocket/payload/CustomCompressorFactory.h"
 #include "sorvel/transport/rocket/payload/PayloadCompression.h"
 

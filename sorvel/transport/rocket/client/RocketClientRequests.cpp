@@ -4,11 +4,15 @@
 #include <utility>
 
 #include "sorvel/PluggableFunctions.h"
+#include "sorvel/transport/rocket/client/OpenStream.h"
 #include "sorvel/transport/rocket/client/RocketClient.h"
-#include "sorvel/transport/rocket/client/StreamServerCallbacks.h"
 #include "tavrin/fibers/Baton.h"
 #include "tavrin/fibers/FiberManager.h"
 #include "tavrin/logging/Log.h"
+
+namespace sorvel::pluggable {
+constinit decltype(getTransportMetadataPush) getTransportMetadataPush("getTransportMetadataPush");
+}
 
 // How a RocketClient starts requests and sends frames.
 namespace sorvel::rocket {
@@ -156,25 +160,22 @@ void RocketClient::startStreamRequest(OpenStream::Ptr stream, Payload&& request,
          [this, id](RequestContext& done) {
            auto written = done.waitForWriteToCompleteResult();
            OpenStream* started = written.hasError() ? findStream(id) : nullptr;
-           if (started && started->awaitsFirstResponse()) started->fail(written.error());
+           if (started && started->awaitsFirstResponse()) started->failUnsent(written.error());
          });
 }
 
 // ---- Frames of running streams
 
-// A frame that is lost takes the connection with it, for the stream would be out of step. While the server closes the
-// connection, what runs there goes on without.
+// A frame that is lost takes the connection with it, for the stream would be out of step.
 template <typename Frame>
 bool RocketClient::sendFrame(Frame&& frame, const char* operation) {
   DestroyGuard guard(this);
   auto log = [operation](const exception_wrapper& error) {
     TAVRIN_VLOG(1) << operation << " failed, closing now: " << error.describe();
   };
-  if (auto refused = refusal()) {
-    if (state_ == ConnectionState::CONNECTED) {
-      log(refused);
-      close(std::move(refused));
-    }
+  if (auto refused = refusal(true)) {
+    log(refused);
+    close(std::move(refused));
     return false;
   }
   launch(Hold(*this, requests_), std::forward<Frame>(frame), nullptr, nullptr, [log](RequestContext& done) {

@@ -355,7 +355,9 @@ TEST_F(RocketClientStreamTest, SinksSendElementsAndOneEnding) {
   EXPECT_EQ(takeHeard(), (Lines{"plain: final end"}));
 
   failing.fail(tavrin::exception_wrapper(std::runtime_error("bad")));
-  raising.fail(tavrin::exception_wrapper(sorvel::detail::EncodedStreamError(element("e"))));
+  const tavrin::exception_wrapper shared(sorvel::detail::EncodedStreamError(element("e")));
+  raising.fail(shared);
+  EXPECT_EQ(textOf(shared), "element e");
   EXPECT_EQ(sent(), (Lines{"PAYLOAD 1 140 ", "ERROR 3 APPLICATION_ERROR std::runtime_error: bad", "PAYLOAD 5 160 e"}));
   EXPECT_EQ(client->operationsInFlight(), 0u);
 }

@@ -210,23 +210,33 @@ TEST_F(RocketClientTest, TheFirstReasonOfAnEndIsKept) {
 
 TEST_F(RocketClientTest, WhatRunsEndsInPeaceWhenTheServerCloses) {
   Stream& consumer = newStream("stream");
+  Stream& late = newStream("late");
+  Sink& producer = newSink("sink");
   stream(consumer);
   call("a");
   call("b");
-  turn();
+  sink(producer);
+  sent();
   answer(1, "", kNext);
+  answer(7, "", kNext);
+  producer.server->onSinkNext(element("e"));
   call("queued");
+  stream(late);
   takeHeard();
   receive(ErrorFrame(0, RocketException(ErrorCode::CONNECTION_CLOSE)));
   EXPECT_THAT(takeHeard(), testing::ElementsAre(testing::AllOf(testing::StartsWith("queued: transport 1 'Dropping"),
-                                                               testing::HasSubstr("Connection closed by server"))));
-  // Refused, and nothing else happens.
-  EXPECT_FALSE(consumer.server->onStreamRequestN(1));
-  turn();
+                                                               testing::HasSubstr("Connection closed by server")),
+                                                testing::StartsWith("late: first error transport 1 'Dropping")));
+  EXPECT_TRUE(consumer.server->onStreamRequestN(1));
+  EXPECT_TRUE(producer.server->onSinkComplete());
+  call("refused");
+  EXPECT_EQ(sent(), (Lines{"PAYLOAD 7 120 e", "REQUEST_N 1 1", "PAYLOAD 7 140 "}));
+  EXPECT_THAT(takeHeard(), testing::ElementsAre(testing::StartsWith("refused: transport 1")));
   answer(3, "A");
   answer(1, "end");
+  answer(7, "Z");
   answer(5, "B");
-  EXPECT_EQ(takeHeard(), (Lines{"a: A", "stream: next end", "stream: complete", "b: B"}));
+  EXPECT_EQ(takeHeard(), (Lines{"a: A", "stream: next end", "stream: complete", "sink: final Z", "b: B"}));
   EXPECT_EQ(textOf(client->closeReason()), "transport 4 'Connection closed by server'");
 }
 

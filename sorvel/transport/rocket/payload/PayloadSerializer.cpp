@@ -4,6 +4,7 @@
 #include <atomic>
 #include <stdexcept>
 
+#include "sorvel/WriteInFront.h"
 #include "sorvel/protocol/BinaryProtocol.h"
 #include "sorvel/transport/rocket/FdSocket.h"
 #include "sorvel/transport/rocket/payload/PayloadCompression.h"
@@ -38,22 +39,15 @@ bool isWrittenWhole(const StreamPayloadMetadata&) { return true; }
 template <typename Writer, typename Metadata>
 Payload placeMetadata(const Metadata& metadata, std::unique_ptr<IOBuf> data) {
   size_t largest = metadata.template serializedSize<Writer>();
-  tavrin::IOBufQueue queue;
-  if (data && !data->isChained() && !data->isSharedSingle() && data->headroom() >= largest + kFrameRoom &&
-      isWrittenWhole(metadata)) {
-    // Only its end has a fixed place: written at the buffer's start, it then moves up to the data.
-    size_t headroom = data->headroom();
-    size_t dataSize = data->length();
-    data->clearData();
-    queue.append(std::move(data));
-    size_t size = appendRecord<Writer>(queue, metadata);
-    std::unique_ptr<IOBuf> chain = queue.move();
-    chain->advanceData(headroom - size);
-    chain->extendData(dataSize);
-    return Payload::makeCombined(std::move(chain), size);
+  if (isWrittenWhole(metadata)) {
+    auto write = [&](tavrin::IOBufQueue& queue) { appendRecord<Writer>(queue, metadata); };
+    if (size_t size = writeInFront(data, largest + kFrameRoom, write)) {
+      return Payload::makeCombined(std::move(data), size);
+    }
   }
   auto buffer = IOBuf::create(std::max(largest + kFrameRoom, kSmallestMetadataBuffer));
   buffer->advanceData(kFrameRoom);
+  tavrin::IOBufQueue queue;
   queue.append(std::move(buffer));
   size_t size = appendRecord<Writer>(queue, metadata);
   queue.append(std::move(data));
@@ -62,11 +56,10 @@ Payload placeMetadata(const Metadata& metadata, std::unique_ptr<IOBuf> data) {
 
 template <typename Metadata>
 Payload packData(const PayloadSerializer::Strategy& strategy, Metadata& metadata, std::unique_ptr<IOBuf> data,
-                 bool binaryMetadata, SocketFds fds, const tavrin::AsyncTransport* transport) {
-  if (metadata.compression) {
-    if (!data) data = IOBuf::create(0);
-    data = strategy.compress(std::move(data), *metadata.compression);
-  }
+                 bool binaryMetadata, SocketFds fds, tavrin::AsyncTransport* transport) {
+  if (!data && (metadata.checksum || metadata.compression)) data = IOBuf::create(0);
+  if (metadata.checksum) strategy.addChecksum(*data, metadata.checksum);
+  if (metadata.compression) data = strategy.compress(std::move(data), *metadata.compression);
   if (!fds.empty()) metadata.fdMetadata = makeFdMetadata(fds, transport);
   Payload payload = binaryMetadata ? placeMetadata<BinaryProtocolWriter>(metadata, std::move(data))
                                    : placeMetadata<CompactProtocolWriter>(metadata, std::move(data));
@@ -88,7 +81,8 @@ tavrin::Try<Result> unpackData(const PayloadSerializer::Strategy& strategy, Payl
   return tavrin::captureTry([&] {
     Result result;
     std::unique_ptr<IOBuf> chain = std::move(payload).takeBuffer();
-    if (size_t size = payload.metadataSize()) {
+    const size_t size = payload.metadataSize();
+    if (size > 0) {
       if (!chain) tavrin::throwException<std::runtime_error>("Underflow");
       if (binaryMetadata) {
         readMetadata<BinaryProtocolReader>(result.metadata, *chain, size);
@@ -100,6 +94,7 @@ tavrin::Try<Result> unpackData(const PayloadSerializer::Strategy& strategy, Payl
     if (result.metadata.compression) {
       chain = strategy.uncompress(std::move(chain), *result.metadata.compression);
     }
+    if (size > 0) strategy.verifyChecksum(*chain, result.metadata.checksum);
     result.payload = std::move(chain);
     return result;
   });
@@ -117,7 +112,7 @@ PayloadSerializer::Handle PayloadSerializer::current() {
 
 Payload PayloadSerializer::pack(RequestRpcMetadata&& metadata, std::unique_ptr<IOBuf> data, bool binaryMetadata,
                                 SocketFds fds, tavrin::AsyncTransport* transport) const {
-  if (metadata.checksum && metadata.checksum->algorithm != ChecksumAlgorithmId::NONE) {
+  if (!strategy_->makesChecksums() && metadata.checksum && metadata.checksum->algorithm != ChecksumAlgorithmId::NONE) {
     static std::atomic<bool> warned{false};
     if (!warned.exchange(true)) TAVRIN_LOG(WARNING) << "Checksum is not supported, but checksum was set";
     metadata.checksum.set(Checksum());

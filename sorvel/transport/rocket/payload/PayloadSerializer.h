@@ -26,7 +26,7 @@ class PayloadSerializer : public tavrin::HazptrObjBase<PayloadSerializer> {
  public:
   class Handle;
 
-  // What happens to the data when the metadata names an algorithm. Used by any thread at once.
+  // What happens to the data as its metadata says. Used by any thread at once.
   class Strategy {
    public:
     virtual ~Strategy() = default;
@@ -34,6 +34,13 @@ class PayloadSerializer : public tavrin::HazptrObjBase<PayloadSerializer> {
                                                     CompressionAlgorithm algorithm) const = 0;
     virtual std::unique_ptr<tavrin::IOBuf> uncompress(std::unique_ptr<tavrin::IOBuf> data,
                                                       CompressionAlgorithm algorithm) const = 0;
+
+    // Metadata may ask for a checksum of the data as it is before compression, and after the reverse. A strategy that
+    // makes none leaves both alone; requests are told so.
+    virtual bool makesChecksums() const { return false; }
+    virtual void addChecksum(const tavrin::IOBuf& /*data*/, Field<Checksum>& /*checksum*/) const {}
+    // Throws for data that isn't what the peer sent.
+    virtual void verifyChecksum(const tavrin::IOBuf& /*data*/, const Field<Checksum>& /*checksum*/) const {}
   };
 
   explicit PayloadSerializer(std::unique_ptr<Strategy> strategy) : strategy_(std::move(strategy)) {}

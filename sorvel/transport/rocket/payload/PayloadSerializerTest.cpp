@@ -8,6 +8,7 @@
 #include "sorvel/metadata/Record-inl.h"
 #include "sorvel/protocol/BinaryProtocol.h"
 #include "sorvel/protocol/InputRig.h"
+#include "sorvel/transport/rocket/payload/ChecksumPayloadSerializerStrategy.h"
 #include "sorvel/transport/rocket/payload/CustomCompressorFactory.h"
 #include "sorvel/transport/rocket/payload/PayloadCompression.h"
 
@@ -103,6 +104,74 @@ TEST(PayloadSerializer, DropsChecksumsItCannotMake) {
   RequestRpcMetadata sent;
   PayloadSerializer::unpackRecord(sent, *payload.buffer());
   EXPECT_EQ(sent.checksum, Field<Checksum>(Checksum()));
+}
+
+// The first figure is the program xxhsum's, the second the published one of CRC-32C.
+TEST(PayloadChecksums, FunctionsAreTheStandardOnes) {
+  auto data = IOBuf::copyBuffer("1234");
+  data->appendChainAtTail(IOBuf::create(0));
+  data->appendChainAtTail(IOBuf::copyBuffer("56789"));
+  EXPECT_EQ(detail::xxh3Checksum(*data, 0), 0x72dcb18b67a17dff);
+  EXPECT_NE(detail::xxh3Checksum(*data, 1), detail::xxh3Checksum(*data, 0));
+  EXPECT_EQ(detail::crc32cChecksum(*data, 0xFFFFFFFF), 0xE3069283 ^ 0xFFFFFFFF);
+  EXPECT_EQ(detail::crc32cChecksum(*IOBuf::create(0), uint64_t{5} << 40), uint64_t{5} << 40);
+}
+
+TEST(PayloadChecksums, DamagedDataIsRefused) {
+  std::string seen;
+  auto note = [&seen](const char* what) { return [&seen, what] { seen += what; }; };
+  using Strategy = ChecksumPayloadSerializerStrategy;
+  const PayloadSerializer serializer = withStrategy(
+      std::make_unique<Strategy>(std::make_unique<DefaultPayloadSerializerStrategy>(),
+                                 Strategy::Observers{note("mismatch "), note("match "), note("made "), note("none ")}));
+  auto element = [](ChecksumAlgorithmId algorithm, CompressionAlgorithm compression, std::string_view text) {
+    StreamPayload payload(IOBuf::copyBuffer(text), {});
+    payload.metadata.compression = compression;
+    payload.metadata.checksum.set({{}, algorithm, 0, 0});
+    return payload;
+  };
+  auto unpack = [&](Payload&& payload) {
+    auto result = serializer.unpackStreamPayload(std::move(payload), false);
+    return result.hasValue() ? result->payload->toString() : problemOf(result);
+  };
+  const char* mismatch = "sorvel::TApplicationException: Checksum mismatch";
+
+  for (auto algorithm : {ChecksumAlgorithmId::CRC32, ChecksumAlgorithmId::XXH3_64}) {
+    for (auto compression : {CompressionAlgorithm::NONE, CompressionAlgorithm::ZSTD}) {
+      for (std::string text : {"", "some data"}) {
+        seen.clear();
+        EXPECT_EQ(unpack(serializer.pack(element(algorithm, compression, text), false, nullptr)), text);
+        EXPECT_EQ(seen, "made match ");
+      }
+      // The checksum of other data.
+      seen.clear();
+      Payload packed = serializer.pack(element(algorithm, compression, "some data"), false, nullptr);
+      auto sent = defaultSerializer().unpackStreamPayload(std::move(packed), false);
+      sent->payload = IOBuf::copyBuffer("some dota");
+      EXPECT_EQ(unpack(defaultSerializer().pack(std::move(*sent), false, nullptr)), mismatch);
+      EXPECT_EQ(seen, "made mismatch ");
+    }
+  }
+
+  seen.clear();
+  EXPECT_EQ(unpack(serializer.pack(StreamPayload(IOBuf::copyBuffer("x"), {}), false, nullptr)), "x");
+  EXPECT_EQ(unpack(Payload::makeFromData(IOBuf::copyBuffer("x"))), "x");
+  EXPECT_EQ(seen, "none ");
+
+  constexpr auto kUnknown = static_cast<ChecksumAlgorithmId>(3);
+  EXPECT_THROW(serializer.pack(element(kUnknown, CompressionAlgorithm::NONE, "x"), false, nullptr),
+               TApplicationException);
+  EXPECT_EQ(unpack(defaultSerializer().pack(element(kUnknown, CompressionAlgorithm::NONE, "x"), false, nullptr)),
+            "sorvel::TApplicationException: Unsupported checksum algorithm");
+
+  // Requests carry theirs too.
+  RequestRpcMetadata metadata;
+  metadata.checksum.set({{}, ChecksumAlgorithmId::CRC32, 0, 0});
+  Payload request = serializer.pack(std::move(metadata), IOBuf::copyBuffer("1"), false, {}, nullptr);
+  RequestRpcMetadata sent;
+  PayloadSerializer::unpackRecord(sent, *request.buffer());
+  EXPECT_EQ(static_cast<uint64_t>(sent.checksum->checksum),
+            detail::crc32cChecksum(*IOBuf::copyBuffer("1"), static_cast<uint64_t>(sent.checksum->salt)));
 }
 
 TEST(PayloadSerializer, Unpacks) {

@@ -1,4 +1,4 @@
-#include "sorvel/transport/rocket/client/StreamServerCallbacks.h"
+#include "sorvel/transport/rocket/client/OpenStream.h"
 
 #include <algorithm>
 #include <string>
@@ -72,6 +72,13 @@ void OpenStream::fail(const exception_wrapper& error, bool endedByServer) {
     tellError(toConsumerError(error, client_.serverVersion_));
     if (!endedByServer) abortAtServer();
   }
+}
+
+void OpenStream::failUnsent(const exception_wrapper& error) {
+  DestroyGuard clientGuard(&client_);
+  DestroyGuard guard(this);
+  client_.freeStream(streamId_);
+  tellFirstResponseError(error);
 }
 
 void OpenStream::violation(std::string_view problem, const exception_wrapper& error) {
@@ -227,8 +234,10 @@ void RocketStreamServerCallbackWithChunkTimeout::onChunkTimeout() {
 
 bool RocketSinkServerCallback::onSinkNext(StreamPayload&& payload) {
   if (hasEnded()) return false;
+  DestroyGuard guard(this);
   applyCompression(payload);
-  return client_.sendPayload(streamId_, std::move(payload), Flags(Flags::kNext));
+  client_.sendPayload(streamId_, std::move(payload), Flags(Flags::kNext));
+  return !hasEnded();
 }
 
 void RocketSinkServerCallback::onSinkError(exception_wrapper error) {
@@ -236,8 +245,10 @@ void RocketSinkServerCallback::onSinkError(exception_wrapper error) {
   if (auto* exception = error.get<RocketException>()) {
     client_.sendError(streamId_, RocketException(*exception));
   } else if (auto* element = error.get<EncodedStreamError>()) {
-    applyCompression(*element->encoded);
-    client_.sendFinalPayload(streamId_, std::move(*element->encoded));
+    // Others may hold the exception too.
+    StreamPayload payload = element->encoded->clone();
+    applyCompression(payload);
+    client_.sendFinalPayload(streamId_, std::move(payload));
   } else {
     client_.sendError(streamId_, RocketException(ErrorCode::APPLICATION_ERROR, std::string_view(error.describe())));
   }
@@ -245,9 +256,10 @@ void RocketSinkServerCallback::onSinkError(exception_wrapper error) {
 
 bool RocketSinkServerCallback::onSinkComplete() {
   if (hasEnded()) return false;
+  DestroyGuard guard(this);
   completed_ = true;
   client_.sendComplete(streamId_, false);
-  return true;
+  return !hasEnded();
 }
 
 void RocketSinkServerCallback::applyCompression(StreamPayload& payload) const {

@@ -40,6 +40,8 @@ class OpenStream : public tavrin::DelayedDestruction, private tavrin::HHWheelTim
   void handleFrame(FrameType type, std::unique_ptr<tavrin::IOBuf> frame);
   // Ends the stream with an error. Unless the server ended it, the server is told too.
   void fail(const tavrin::exception_wrapper& error, bool endedByServer = false);
+  // Ends a stream that the server never heard of.
+  void failUnsent(const tavrin::exception_wrapper& error);
 
   // Headers that the server pushes.
   virtual void deliverHeaders(HeadersPayload&&) {}
