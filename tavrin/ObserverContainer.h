@@ -58,17 +58,14 @@ class ObserverContainerStore : public detail::ObserverPass {
     observers_.push_back(std::move(observer));
     return true;
   }
-  // False when it wasn't there.
-  bool remove(const Observer* observer) {
+  // Null when it wasn't there.
+  Reference remove(const Observer* observer) {
     const auto found = find(observer);
-    if (found == observers_.end()) return false;
+    if (found == observers_.end()) return nullptr;
     checkMayRemove();
-    if (isRunning()) {
-      found->reset();
-    } else {
-      observers_.erase(found);
-    }
-    return true;
+    Reference removed = std::move(*found);
+    if (!isRunning()) observers_.erase(found);
+    return removed;
   }
   size_t size() const { return observers_.size() - std::count(observers_.begin(), observers_.end(), nullptr); }
 
@@ -140,7 +137,8 @@ class ObserverContainer {
   // False when it wasn't there.
   bool removeObserver(const Reference& observer) {
     detail::requireObserverArgument(observer.get(), "observer.get()");
-    if (!store_.remove(observer.get())) return false;
+    const Reference removed = store_.remove(observer.get());  // perhaps the last one
+    if (!removed) return false;
     const auto life = observer->life();
     observer->onDetached(object_);
     if (!life.expired()) observer->onRemovedFromContainer(this);

@@ -89,6 +89,17 @@ TEST(ObserverContainer, AnObserverMayDestroyItselfAsItGoes) {
   EXPECT_EQ(trace, "a(+) a+ a- ");
 }
 
+TEST(ObserverContainer, TheLastOwnerLetsGoAfterTheObserverHeard) {
+  std::string trace;
+  Object object;
+  Container container(&object);
+  auto owned = std::make_shared<Watcher>(trace, 'a');
+  Watcher* const observer = owned.get();
+  container.addObserver(std::move(owned));
+  EXPECT_TRUE(container.removeObserver(observer));
+  EXPECT_EQ(trace, "a(+) a+ a- a(-) ");
+}
+
 TEST(ObserverContainer, EveryNewOneIsShownToWhoeverAsked) {
   static int made;
   made = 0;
