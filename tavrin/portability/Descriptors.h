@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdio>
-#include <cstring>
 
 #include <fcntl.h>
 #include <poll.h>
@@ -48,7 +47,5 @@ using ::setrlimit;
 using ::sleep;
 using ::sysconf;
 using ::usleep;
-
-using ::memrchr;
 
 }  // namespace tavrin::portability

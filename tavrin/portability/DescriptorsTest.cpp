@@ -70,13 +70,5 @@ TEST(Descriptors, TheProcessTellsAboutItself) {
   EXPECT_GT(usage.ru_maxrss, 0);
 }
 
-TEST(Descriptors, MemrchrFindsTheLastByte) {
-  const char text[] = "AxyA";
-  EXPECT_EQ(memrchr(text, 'A', 4), text + 3);
-  EXPECT_EQ(memrchr(text, 0x141, 3), text);
-  EXPECT_EQ(memrchr(text, 'z', 4), nullptr);
-  EXPECT_EQ(memrchr(text, 'A', 0), nullptr);
-}
-
 }  // namespace
 }  // namespace tavrin::portability
