@@ -37,6 +37,14 @@ test('the add-on has its functions, which refuse work and wrong arguments', () =
   }
 });
 
+test('loaded again in the same environment, it goes on with what is there', () => {
+  const addon = require.resolve(process.env.NATIVE_ADDON);
+  delete require.cache[addon];
+  const again = require(addon);
+  assert.notStrictEqual(again, native);
+  again.clearAdbDevice();
+});
+
 test('a copy of the add-on at another path loads beside it', () => {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'native-'));
   try {

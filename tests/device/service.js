@@ -2,6 +2,7 @@
 // The device's service. Started by the stand-in for adb as: service.js FOLDER SERIAL
 // FOLDER/behaviour.json says how it misbehaves; it is read again for every connection and stream:
 //   silentHeartbeat: true     heartbeats get no answer
+//   garbage: true             what connections bring is no frames
 //   dropAfter: ms             connections break after that time
 //   endStreamAfter: n         streams end after n elements
 //   badElementAt: n           the n-th element can't be decoded
@@ -82,7 +83,8 @@ function streamTrace(fields, stream) {
 }
 
 function accept(socket) {
-  const { dropAfter } = behaviour();
+  const { dropAfter, garbage } = behaviour();
+  if (garbage) socket.write(Buffer.alloc(100));
   if (dropAfter) setTimeout(() => socket.destroy(), dropAfter);
   new Connection(
     socket,

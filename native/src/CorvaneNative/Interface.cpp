@@ -10,6 +10,7 @@
 
 #include "CorvaneNative/NativeContext.h"
 #include "CorvaneNative/VideoConfig.h"
+#include "tavrin/logging/LoggerDB.h"
 
 // The add-on's fourteen JavaScript functions.
 namespace {
@@ -21,7 +22,7 @@ void require(const Napi::CallbackInfo& info, bool correct, const char* message) 
 }
 
 NativeContext& context(const Napi::CallbackInfo& info) {
-  if (NativeContext* context = NativeContext::instance(napi_env(info.Env()))) return *context;
+  if (NativeContext* context = NativeContext::instance()) return *context;
   throw Napi::TypeError::New(info.Env(), "Native not initialized");
 }
 
@@ -45,11 +46,10 @@ void initialize(const Napi::CallbackInfo& info) {
   require(info, info.Length() == 2 && info[0].IsString() && info[1].IsString(),
           "Native initialization arguments are incorrect");
   // Two environments may get here at once.
-  require(info, NativeContext::create(napi_env(info.Env()), info[0].As<Napi::String>(), info[1].As<Napi::String>()),
-          kAgain);
+  require(info, NativeContext::create(info[0].As<Napi::String>(), info[1].As<Napi::String>()), kAgain);
 }
 
-void cleanupNative(void* environment) { NativeContext::destroy(environment); }
+void cleanupNative(void*) { NativeContext::destroy(); }
 
 NativeContext::LineCallback lineCallback(const Napi::CallbackInfo& info) {
   return [env = info.Env(), function = info[0].As<Napi::Function>()](const std::string& line) {
@@ -181,7 +181,14 @@ void define(Napi::Object& exports, const char* name) {
   exports.Set(name, Napi::Function::New<guarded<entry>>(exports.Env(), name));
 }
 
+// What the libraries log is not for the application's standard error, unless GLOG_v asks for it.
+void silenceLibraries() {
+  tavrin::LogCategory& root = tavrin::LoggerDB::get().category("");
+  if (root.level() == tavrin::LogLevel::INFO) root.setLevel(tavrin::LogLevel::FATAL, false);
+}
+
 Napi::Object initModule(Napi::Env env, Napi::Object exports) {
+  silenceLibraries();
   define<initialize>(exports, "initialize");
   define<processLogInfo>(exports, "processLogInfo");
   define<processLogError>(exports, "processLogError");
@@ -196,8 +203,8 @@ Napi::Object initModule(Napi::Env env, Napi::Object exports) {
   define<clearVideoSnapshot>(exports, "clearVideoSnapshot");
   define<setVideoSnapshot>(exports, "setVideoSnapshot");
   define<fetchVideoSnapshotFrame>(exports, "fetchVideoSnapshotFrame");
-  napi_env environment = env;
-  if (napi_add_env_cleanup_hook(environment, cleanupNative, environment) != napi_ok) throw Napi::Error::New(env);
+  // An environment may load the add-on several times, and takes each pair of function and argument once.
+  if (napi_add_env_cleanup_hook(env, cleanupNative, napi_env(env)) != napi_ok) throw Napi::Error::New(env);
   return exports;
 }
 

@@ -23,20 +23,17 @@ void clearPixels(uint8_t* pixels, uint16_t width, uint16_t height) {
 
 }  // namespace
 
-NativeContext::NativeContext(Environment environment, std::string adbPath, std::string serviceBinaryPath)
-    : environment_(environment),
-      adbPath_(std::move(adbPath)),
-      serviceBinaryPath_(std::move(serviceBinaryPath)),
-      eventBaseThread_("Native") {}
+NativeContext::NativeContext(std::string adbPath, std::string serviceBinaryPath)
+    : adbPath_(std::move(adbPath)), serviceBinaryPath_(std::move(serviceBinaryPath)), eventBaseThread_("Native") {}
 NativeContext::~NativeContext() = default;
 
-bool NativeContext::create(Environment environment, std::string adbPath, std::string serviceBinaryPath) {
+bool NativeContext::create(std::string adbPath, std::string serviceBinaryPath) {
   // process.exit() ends no environment: the threads would run on while the process's statics go.
   static const int atExit = std::atexit([] { takeCurrent(); });
   static_cast<void>(atExit);
   std::lock_guard lock(currentMutex);
   if (current) return false;
-  current.reset(new NativeContext(environment, std::move(adbPath), std::move(serviceBinaryPath)));
+  current.reset(new NativeContext(std::move(adbPath), std::move(serviceBinaryPath)));
   return true;
 }
 
@@ -45,14 +42,14 @@ bool NativeContext::exists() {
   return current != nullptr;
 }
 
-NativeContext* NativeContext::instance(Environment environment) {
+NativeContext* NativeContext::instance() {
   std::lock_guard lock(currentMutex);
-  return current && current->environment_ == environment ? current.get() : nullptr;
+  return current && current->thread_ == std::this_thread::get_id() ? current.get() : nullptr;
 }
 
-void NativeContext::destroy(Environment environment) {
+void NativeContext::destroy() {
   // Its end takes a moment, in which another environment may create the next one.
-  if (instance(environment)) takeCurrent();
+  if (instance()) takeCurrent();
 }
 
 // ---- Log lines

@@ -5,6 +5,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "CorvaneNative/ServiceSession.h"
@@ -17,16 +18,14 @@
 // throw.
 class NativeContext {
  public:
-  // Identifies an environment. Workers that load the add-on have their own.
-  using Environment = const void*;
   using LineCallback = std::function<void(const std::string& line)>;
 
-  // Any thread. There is one context in a process, which belongs to the environment that created it: create() is false
-  // when there is one already, and another environment neither finds nor destroys it.
-  static bool create(Environment environment, std::string adbPath, std::string serviceBinaryPath);
+  // Any thread. There is one context in a process, which belongs to the thread that created it, as each environment has
+  // its own: create() is false when there is one already, and other threads neither find nor destroy it.
+  static bool create(std::string adbPath, std::string serviceBinaryPath);
   static bool exists();
-  static NativeContext* instance(Environment environment);
-  static void destroy(Environment environment);
+  static NativeContext* instance();
+  static void destroy();
 
   ~NativeContext();
 
@@ -52,11 +51,11 @@ class NativeContext {
   void fetchVideoSnapshotFrame(uint8_t* pixels, uint16_t width, uint16_t height);
 
  private:
-  NativeContext(Environment environment, std::string adbPath, std::string serviceBinaryPath);
+  NativeContext(std::string adbPath, std::string serviceBinaryPath);
   void pushLog(std::vector<std::string>& queue, std::string line);
   void processLog(std::vector<std::string>& queue, const LineCallback& callback);
 
-  const Environment environment_;
+  const std::thread::id thread_ = std::this_thread::get_id();
   const std::string adbPath_;
   const std::string serviceBinaryPath_;
   std::mutex mutex_;  // guards the two queues

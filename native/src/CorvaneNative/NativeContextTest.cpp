@@ -8,9 +8,8 @@ namespace {
 using testing::ElementsAre;
 
 TEST(NativeContextTest, HandsOutEachLogLineOnceUnlessTheCallbackThrows) {
-  const int environment = 0;
-  ASSERT_TRUE(NativeContext::create(&environment, "adb", "service"));
-  NativeContext& context = *NativeContext::instance(&environment);
+  ASSERT_TRUE(NativeContext::create("adb", "service"));
+  NativeContext& context = *NativeContext::instance();
   std::vector<std::string> lines;
   auto collect = [&](const std::string& line) { lines.push_back(line); };
   for (const char* line : {"a", "b", "c"}) context.pushInfoLog(line);
@@ -32,20 +31,19 @@ TEST(NativeContextTest, HandsOutEachLogLineOnceUnlessTheCallbackThrows) {
   context.processLogError(collect);
   EXPECT_EQ(lines.size(), 1000u);
   EXPECT_EQ(lines.back(), "1000");
-  NativeContext::destroy(&environment);
+  NativeContext::destroy();
 }
 
-TEST(NativeContextTest, BelongsToOneEnvironment) {
-  const int owner = 0, other = 0;
-  ASSERT_TRUE(NativeContext::create(&owner, "adb", "service"));
-  EXPECT_FALSE(NativeContext::create(&other, "adb", "service"));
-  EXPECT_EQ(NativeContext::instance(&other), nullptr);
-  NativeContext::destroy(&other);
-  EXPECT_NE(NativeContext::instance(&owner), nullptr);
-  NativeContext::destroy(&owner);
+TEST(NativeContextTest, BelongsToOneThread) {
+  ASSERT_TRUE(NativeContext::create("adb", "service"));
+  std::thread([] {
+    EXPECT_FALSE(NativeContext::create("adb", "service"));
+    EXPECT_EQ(NativeContext::instance(), nullptr);
+    NativeContext::destroy();
+  }).join();
+  EXPECT_NE(NativeContext::instance(), nullptr);
+  NativeContext::destroy();
   EXPECT_FALSE(NativeContext::exists());
-  EXPECT_TRUE(NativeContext::create(&other, "adb", "service"));
-  NativeContext::destroy(&other);
 }
 
 }  // namespace
