@@ -44,24 +44,27 @@ class Baton::FiberWaiter final : public Waiter, public ParkedStep {
   Fiber* fiber_ = nullptr;
 };
 
-void Baton::wait() { waitUntil(std::chrono::steady_clock::time_point::max()); }
+inline void Baton::waitOnFiber(Fiber& fiber) {
+  FiberWaiter waiter(*this);
+  fiber.suspendWithState(Fiber::State::Awaiting, waiter);
+  if (waiter.refusal) std::rethrow_exception(waiter.refusal);
+}
+
+void Baton::wait() {
+  if (FiberManager* manager = managerOfCaller()) {
+    waitOnFiber(*manager->activeFiber());
+  } else {
+    waitOnThreadUntil(std::chrono::steady_clock::time_point::max());
+  }
+}
 
 bool Baton::waitUntil(std::chrono::steady_clock::time_point deadline) {
   FiberManager* manager = managerOfCaller();
   return manager ? waitOnFiberUntil(*manager, deadline) : waitOnThreadUntil(deadline);
 }
 
-void Baton::waitOnFiber(Fiber& fiber) {
-  FiberWaiter waiter(*this);
-  fiber.suspendWithState(Fiber::State::Awaiting, waiter);
-  if (waiter.refusal) std::rethrow_exception(waiter.refusal);
-}
-
 bool Baton::waitOnFiberUntil(FiberManager& manager, std::chrono::steady_clock::time_point deadline) {
-  if (deadline == deadline.max()) {
-    waitOnFiber(*manager.activeFiber());
-    return true;
-  }
+  if (deadline == deadline.max()) return wait(), true;
   const auto delay = std::chrono::ceil<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
   if (delay.count() <= 0) return isSignalled();
   TimeoutHandler timeout;

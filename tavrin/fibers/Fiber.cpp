@@ -1,9 +1,7 @@
 #include "tavrin/fibers/Fiber.h"
 
 #include <algorithm>
-#include <boost/context/detail/fcontext.hpp>
 #include <exception>
-#include <utility>
 
 #include "tavrin/fibers/FiberManager.h"
 #include "tavrin/logging/Log.h"
@@ -18,23 +16,20 @@ Fiber::Fiber(FiberManager& manager)
     : fiberManager_(manager),
       fiberStackSize_(manager.options_.stackSize),
       fiberStackLimit_(manager.stackAllocator_.allocate(fiberStackSize_)) {
-  fiberStack_.init(fiberStackLimit_, fiberStackSize_);
-  makeContext();
+  beginStack();
 }
 
 Fiber::~Fiber() {
-  fiberStack_.release();
+  stack_.release();
   fiberManager_.stackAllocator_.deallocate(fiberStackLimit_, fiberStackSize_);
 }
 
-void Fiber::makeContext() {
-  auto enter = [](boost::context::detail::transfer_t from) {
-    auto& fiber = *static_cast<Fiber*>(from.data);
-    fiber.fiberStack_.arriveFrom(fiber.mainStack_);
-    fiber.mainContext_ = from.fctx;
-    fiber.runLoop();
-  };
-  fiberContext_ = boost::context::detail::make_fcontext(fiberStackLimit_ + fiberStackSize_, fiberStackSize_, enter);
+void Fiber::beginStack() {
+  stack_.init(fiberStackLimit_, fiberStackSize_, [](boost::context::detail::transfer_t from) {
+    auto* fiber = static_cast<Fiber*>(from.data);
+    fiber->stack_.arrive(from);
+    fiber->runLoop();
+  });
 }
 
 void Fiber::prepare(bool recordStack) {
@@ -43,25 +38,15 @@ void Fiber::prepare(bool recordStack) {
   const std::byte* stackLimit = fiberStackLimit_;
   TAVRIN_CHECK(reinterpret_cast<intptr_t>(stackLimit) % sizeof(uint64_t) == 0u);
   TAVRIN_CHECK(fiberStackSize_ % sizeof(uint64_t) == 0u);
-  fiberStack_.release();
-  fiberStack_.init(fiberStackLimit_, fiberStackSize_);
+  stack_.release();
   std::fill_n(reinterpret_cast<uint64_t*>(fiberStackLimit_), fiberStackSize_ / sizeof(uint64_t), kStackFill);
   isStackFilled_ = true;
-  makeContext();
+  beginStack();
 }
 
-void Fiber::switchIn() {
-  mainStack_.adoptThread();
-  mainStack_.leaveFor(fiberStack_);
-  fiberContext_ = boost::context::detail::jump_fcontext(fiberContext_, this).fctx;
-  mainStack_.arriveFrom(fiberStack_);
-}
-
-void Fiber::switchOut() {
+inline void Fiber::switchOut() {
   fiberManager_.activeFiber_ = nullptr;
-  fiberStack_.leaveFor(mainStack_);
-  mainContext_ = boost::context::detail::jump_fcontext(mainContext_, nullptr).fctx;
-  fiberStack_.arriveFrom(mainStack_);
+  stack_.leave();
 }
 
 void Fiber::runLoop() {
@@ -86,26 +71,20 @@ void Fiber::recordStackUse() {
   const auto* word = reinterpret_cast<const uint64_t*>(fiberStackLimit_);
   const auto* end = reinterpret_cast<const uint64_t*>(fiberStackLimit_ + fiberStackSize_);
   while (word != end && *word == kStackFill) ++word;
-  raiseStackUse((end - word) * sizeof(uint64_t));
-  const size_t newHighWatermark = fiberManager_.stackHighWater_;
+  const size_t newHighWatermark = fiberManager_.noteStackUse((end - word) * sizeof(uint64_t));
   TAVRIN_VLOG(3) << "Max stack usage: " << newHighWatermark;
   TAVRIN_CHECK(newHighWatermark < fiberManager_.options_.stackSize - 64) << "Fiber stack overflow";
 }
 
 void Fiber::noteStackPosition() {
   const size_t position = fiberStackLimit_ + fiberStackSize_ - static_cast<std::byte*>(__builtin_frame_address(0));
-  raiseStackUse(position);
+  fiberManager_.noteStackUse(position);
   TAVRIN_VLOG(4) << "Stack usage: " << position;
-}
-
-void Fiber::raiseStackUse(size_t use) {
-  stackUse_ = std::max(stackUse_, use);
-  fiberManager_.stackHighWater_ = std::max(fiberManager_.stackHighWater_, use);
 }
 
 void Fiber::suspendWithState(State state, ParkedStep& step) {
   using std::current_exception, std::uncaught_exceptions;
-  auto suspend = [&] {
+  auto suspend = [&]() __attribute__((always_inline)) {
     if (state != State::AwaitingImmediate) {
       TAVRIN_CHECK(fiberManager_.currentException_ == current_exception());
       TAVRIN_CHECK(fiberManager_.numUncaughtExceptions_ == uncaught_exceptions());

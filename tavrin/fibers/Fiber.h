@@ -58,14 +58,11 @@ class Fiber : public detail::ListHook<Fiber> {
   ~Fiber();
 
   void prepare(bool recordStack);
-  void makeContext();
-  // From the main stack; returns when the fiber has parked itself or ended its task.
-  void switchIn();
-  void switchOut();
+  void beginStack();
+  [[gnu::always_inline]] void switchOut();
   [[noreturn]] void runLoop();
   void recordStackUse();
   void noteStackPosition();
-  void raiseStackUse(size_t use);
 
   State state_ = State::Idle;
   bool measuresTime_ = false;
@@ -75,17 +72,13 @@ class Fiber : public detail::ListHook<Fiber> {
   const size_t fiberStackSize_;
   std::byte* const fiberStackLimit_;
 
-  void* fiberContext_ = nullptr;  // where each of the two goes on after the next switch
-  void* mainContext_ = nullptr;
-  SanitizedStack fiberStack_, mainStack_;
-
+  StackSwitch stack_;
   ParkedStep* parkedStep_ = nullptr;
   std::shared_ptr<RequestContext> requestContext_;  // the fiber's while it is parked, the thread's while it runs
   Function<void()> task_;
   FiberLocalData localData_;
   Clock::time_point startTime_;
   std::chrono::nanoseconds runningTime_{0};
-  size_t stackUse_ = 0;
   Fiber* nextRemoteReady_ = nullptr;
 };
 

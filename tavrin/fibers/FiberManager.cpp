@@ -94,7 +94,7 @@ void FiberManager::runFiber(Fiber& fiber) {
   for (auto& observer : executionObservers_) observer.fiberStarting(fiber);
   while (true) {
     activeFiber_ = &fiber;
-    fiber.switchIn();
+    fiber.stack_.enter(&fiber);
     if (fiber.state_ != Fiber::State::AwaitingImmediate) break;
     fiber.parkedStep_->run(fiber);
   }

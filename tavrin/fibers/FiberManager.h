@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <exception>
@@ -124,6 +125,7 @@ class FiberManager : public Executor {
   void pushRemote(RemoteStack<T, next>& stack, T& object);
   void enqueueRemoteReady(Fiber& fiber);
   void enqueueReady(Fiber& fiber);
+  size_t noteStackUse(size_t use) noexcept { return stackHighWater_ = std::max(stackHighWater_, use); }
 
   Fiber& takeFiber();
   void startTask(RemoteTask& task);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <boost/context/detail/fcontext.hpp>
 #include <cstddef>
 
 #if defined(__SANITIZE_ADDRESS__)
@@ -55,6 +56,40 @@ class SanitizedStack {
   // For the stack that the calling thread runs on.
   void adoptThread() noexcept {}
 #endif
+};
+
+// The switch between a thread's own stack and another one. It is inlined too: processors foresee where a function
+// returns to, and after a switch they are wrong about every function around it.
+class StackSwitch {
+ public:
+  // The first enter() calls the entry with its argument as `data`. That must call arrive() first, and never return.
+  void init(std::byte* limit, size_t size, void (*entry)(boost::context::detail::transfer_t)) noexcept {
+    own_.init(limit, size);
+    context_ = boost::context::detail::make_fcontext(limit + size, size, entry);
+  }
+  void release() noexcept { own_.release(); }
+
+  // From the thread's stack; returns after the other one has called leave().
+  [[gnu::always_inline]] void enter(void* argument) noexcept {
+    threads_.adoptThread();
+    threads_.leaveFor(own_);
+    context_ = boost::context::detail::jump_fcontext(context_, argument).fctx;
+    threads_.arriveFrom(own_);
+  }
+  // Returns after the next enter().
+  [[gnu::always_inline]] void leave() noexcept {
+    own_.leaveFor(threads_);
+    arrive(boost::context::detail::jump_fcontext(threadsContext_, nullptr));
+  }
+  [[gnu::always_inline]] void arrive(boost::context::detail::transfer_t from) noexcept {
+    threadsContext_ = from.fctx;
+    own_.arriveFrom(threads_);
+  }
+
+ private:
+  void* context_ = nullptr;  // where each stack goes on after the next switch
+  void* threadsContext_ = nullptr;
+  SanitizedStack own_, threads_;
 };
 
 }  // namespace tavrin::fibers

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "tavrin/Exceptions.h"
+#include "tavrin/ScopeGuard.h"
 
 namespace tavrin::futures::detail {
 
@@ -148,6 +149,14 @@ void CoreBase::raiseInterrupt(exception_wrapper reason) {
   }
   if ((word & TagMask) == HasHandler && interruptWord_.compare_exchange_strong(word, word | Interrupted)) {
     reinterpret_cast<InterruptHandler*>(word & ~TagMask)->handle(reason);
+  }
+}
+
+void CoreBase::adoptInterruptHandler(InterruptHandler* handler) {
+  exception_wrapper reason;
+  if (publishInterruptHandler(handler, reason)) {
+    auto release = makeGuard([handler] { handler->release(); });
+    handler->handle(reason);
   }
 }
 

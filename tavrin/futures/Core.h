@@ -52,6 +52,8 @@ class CoreBase {
   void setResult(Executor::KeepAlive&& completing);
   template <typename F>
   void setInterruptHandler(F&& function);
+  // Takes over a reference.
+  void adoptInterruptHandler(InterruptHandler* handler);
   // Answer interrupts the way the other core does.
   void copyInterruptHandler(const CoreBase& other) noexcept;
   // The target's result becomes this core's. Takes over the caller's attachments of both.
@@ -96,7 +98,7 @@ class CoreBase {
   void callContinuation(Executor::KeepAlive&& executor, exception_wrapper* failure);
   void forwardToProxy(InlineContinuation permission);
   void dropCallbackReference() noexcept;
-  // Whether the function must run now; the reason is set then.
+  // Whether the handler must run now; the reason is set then.
   bool publishInterruptHandler(InterruptHandler* handler, exception_wrapper& reason) noexcept;
 
   // The low bits of the interrupt word; the rest points to an InterruptHandler or to a boxed exception_wrapper.
@@ -138,12 +140,7 @@ class Core final : public CoreBase {
 template <typename F>
 void CoreBase::setInterruptHandler(F&& function) {
   if (resultAvailable()) return;
-  auto* handler = new InterruptHandlerImpl<std::decay_t<F>>(std::forward<F>(function));
-  exception_wrapper reason;
-  if (publishInterruptHandler(handler, reason)) {
-    std::unique_ptr<InterruptHandler> own(handler);
-    own->handle(reason);
-  }
+  adoptInterruptHandler(new InterruptHandlerImpl<std::decay_t<F>>(std::forward<F>(function)));
 }
 
 }  // namespace tavrin::futures::detail

@@ -1,7 +1,5 @@
 #include "tavrin/futures/HeapTimekeeper.h"
 
-#include <atomic>
-#include <cstdint>
 #include <mutex>
 #include <utility>
 #include <vector>
@@ -15,24 +13,23 @@ namespace tavrin {
 
 using TimePoint = std::chrono::steady_clock::time_point;
 
-// Belongs to its future's interrupt handler, and to the queue or the heap.
-struct HeapTimekeeper::Timeout {
+// A future's timeout, and what it answers interrupts with. It belongs to the future, and to the queue or the heap.
+struct HeapTimekeeper::Timeout final : futures::detail::InterruptHandler {
   struct Release {
-    void operator()(Timeout* timeout) const noexcept {
-      if (timeout->references.fetch_sub(1, std::memory_order_acq_rel) == 1) delete timeout;
-    }
+    void operator()(Timeout* timeout) const noexcept { timeout->release(); }
   };
   using Reference = std::unique_ptr<Timeout, Release>;
 
-  explicit Timeout(TimePoint due) : deadline(due) {}
+  Timeout(std::shared_ptr<State> timekeeper, TimePoint due) : state(std::move(timekeeper)), deadline(due) {}
 
-  // Whoever is first completes the future.
-  bool tryFulfill(Try<Unit>&& result) {
-    if (fulfilled.exchange(true)) return false;
-    Promise<Unit>(std::move(promise)).setTryGuarded(std::move(result));
-    return true;
+  // Unless an interrupt came first.
+  void tryFulfill(Try<Unit>&& result) {
+    if (claim()) fulfill(std::move(result));
   }
+  void fulfill(Try<Unit>&& result) { Promise<Unit>(std::move(promise)).setTryGuarded(std::move(result)); }
+  void run(exception_wrapper reason) override;
 
+  const std::shared_ptr<State> state;
   const TimePoint deadline;
   // The worker's: its place in the heap.
   Timeout* parent = nullptr;
@@ -40,8 +37,6 @@ struct HeapTimekeeper::Timeout {
   Timeout* right = nullptr;
   bool inHeap = false;
 
-  std::atomic<uint8_t> references{2};
-  std::atomic<bool> fulfilled{false};
   Promise<Unit> promise;
 };
 
@@ -82,6 +77,15 @@ class HeapTimekeeper::State {
 
   Timeout* heapRoot_ = nullptr;  // the worker's
 };
+
+void HeapTimekeeper::Timeout::run(exception_wrapper reason) {
+  // What runs on completion may drop the future, and with it this.
+  std::shared_ptr<State> keeper = state;
+  acquire();
+  Reference self(this);
+  fulfill(Try<Unit>(std::move(reason)));
+  keeper->enqueue(State::Type::kCancel, std::move(self));
+}
 
 void HeapTimekeeper::State::enqueue(Type type, Timeout::Reference timeout) {
   ReadyFlag* wakeUp = nullptr;
@@ -195,13 +199,11 @@ HeapTimekeeper::~HeapTimekeeper() {
 }
 
 SemiFuture<Unit> HeapTimekeeper::after(std::chrono::microseconds duration) {
-  auto* timeout = new Timeout(futures::detail::deadlineAfter(duration));
+  Timeout::Reference timeout(new Timeout(state_, futures::detail::deadlineAfter(duration)));
   auto future = timeout->promise.getSemiFuture();
-  timeout->promise.setInterruptHandler(
-      [state = state_, timeout = Timeout::Reference(timeout)](exception_wrapper reason) mutable {
-        if (timeout->tryFulfill(Try<Unit>(std::move(reason)))) state->enqueue(State::Type::kCancel, std::move(timeout));
-      });
-  state_->enqueue(State::Type::kSchedule, Timeout::Reference(timeout));
+  timeout->acquire();
+  futures::detail::Access::core(timeout->promise)->adoptInterruptHandler(timeout.get());
+  state_->enqueue(State::Type::kSchedule, std::move(timeout));
   return future;
 }
 

@@ -21,10 +21,15 @@ class InterruptHandler {
 
   // Acts once, whichever core is interrupted first.
   void handle(const exception_wrapper& reason) {
-    if (!used_.exchange(true)) run(exception_wrapper(reason));
+    if (claim()) run(exception_wrapper(reason));
   }
 
+ protected:
+  // True once. Whoever else may take from it what it acts on asks first.
+  bool claim() noexcept { return !used_.exchange(true); }
+
  private:
+  // Called after claim().
   virtual void run(exception_wrapper reason) = 0;
 
   std::atomic<size_t> references_{1};
