@@ -105,6 +105,7 @@ TEST(AsyncLogWriter, DropsWhatComesTooFast) {
   writer.goOn.test_and_set();
   writer.goOn.notify_all();
   writer.flush();
+  writer.cleanup();
   AsyncLogWriter::setDiscardObserver(nullptr);
   EXPECT_THAT(writer.written, ::testing::StartsWith("first-0 longer than the limit kept-1 "));
   EXPECT_EQ(writer.threadName, "log_writer");
