@@ -6,6 +6,11 @@
 
 #include <gtest/gtest.h>
 
+#include "tavrin/detail/AtFork.h"
+
+#include <sys/wait.h>
+#include <unistd.h>
+
 namespace tavrin {
 namespace {
 
@@ -140,6 +145,23 @@ TEST(SingletonDeathTest, TheProcessEndsInOrder) {
               "Singleton of type .*First/.*Tag has a living reference.*\n(.*\n)*"
               "loud one destroyed\n(.*\n)*"
               ".*had living references after destroyInstances was finished:\n.*\t.*First/.*Tag\n");
+}
+
+TEST(SingletonTest, AForksChildMayUseItAfterAWarning) {
+  struct Vault;
+  In<First, Vault> singleton;
+  EXPECT_TRUE(singleton.tryGet());
+  testing::internal::CaptureStderr();
+  const pid_t child = detail::AtFork::runFork([] { return ::fork(); });
+  if (child == 0) _exit(singleton.tryGet() && singleton.tryGet() ? 0 : 1);
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+  const std::string log = testing::internal::GetCapturedStderr();
+  const std::string warning = "First in child process after fork";
+  EXPECT_NE(log.find(warning), std::string::npos) << log;
+  EXPECT_EQ(log.find(warning), log.rfind(warning)) << log;
+  SingletonVault::forTag<Vault>().destroyInstances();
 }
 
 TEST(SingletonTest, ReportsThatNothingHereLeadsTo) {
