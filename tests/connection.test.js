@@ -1,5 +1,6 @@
 'use strict';
 const assert = require('node:assert');
+const { spawnSync } = require('node:child_process');
 const { test } = require('node:test');
 const { adb, behave, killService, read, until } = require('./device/folder');
 const { numberIn } = require('./device/picture');
@@ -73,4 +74,22 @@ test('pictures and samples come from the chosen device, whatever happens to its 
   });
 
   assert.strictEqual(read('errors.log'), '');
+});
+
+test('problems are told to processLogError, and to nobody else', () => {
+  const script = (size) => `
+    const native = require(process.env.NATIVE_ADDON);
+    native.initialize(${JSON.stringify(adb)}, ${JSON.stringify(adb)});
+    native.setVideoConfig(${size}, ${size}, 1_000_000, 1);
+    native.setAdbDevice('troubled');
+    setInterval(() => native.processLogError((line) => console.log(line) || process.exit()));`;
+  for (const [size, behaviour, problem] of [
+    [16384, {}, /^Device troubled: there is no codec for pictures of 16384x16384\n$/],
+    [320, { garbage: true }, /^Device troubled: the connection broke: /],
+  ]) {
+    behave(behaviour);
+    const { stdout, stderr } = spawnSync(process.execPath, ['-e', script(size)], { encoding: 'utf8', timeout: 60_000 });
+    assert.match(stdout, problem);
+    assert.strictEqual(stderr, '');
+  }
 });

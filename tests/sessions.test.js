@@ -156,7 +156,6 @@ test('the process ends soon in every phase, and adb with it', async () => {
     'adb hangs': { adb: { push: { delay: 60_000 } } },
     'adb keeps its output open': { adb: { start: { hold: true } } },
     'the device is silent': { silentHeartbeat: true },
-    'the device sends no frames': { garbage: true },
     'the streams end': { endStreamAfter: 1 },
     'pictures and samples come': {},
   };

@@ -2,6 +2,10 @@
 #define NODE_API_SWALLOW_UNTHROWABLE_EXCEPTIONS
 #include <napi.h>
 
+extern "C" {
+#include <libavutil/log.h>
+}
+
 #include <cmath>
 #include <cstdint>
 #include <memory>
@@ -185,6 +189,8 @@ void define(Napi::Object& exports, const char* name) {
 void silenceLibraries() {
   tavrin::LogCategory& root = tavrin::LoggerDB::get().category("");
   if (root.level() == tavrin::LogLevel::INFO) root.setLevel(tavrin::LogLevel::FATAL, false);
+  // FFmpeg has some lines that no codec's own level holds back.
+  if (av_log_get_level() == AV_LOG_INFO) av_log_set_level(AV_LOG_QUIET);
 }
 
 Napi::Object initModule(Napi::Env env, Napi::Object exports) {
