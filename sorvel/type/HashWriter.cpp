@@ -3,36 +3,20 @@
 #include <algorithm>
 #include <limits>
 #include <stdexcept>
-#include <type_traits>
 
 #include "sorvel/Exceptions.h"
 #include "tavrin/Exceptions.h"
+#include "tavrin/hash/Mix.h"
 
 namespace sorvel::op::detail {
 namespace {
 
-// FNV-1a over the value's bytes, the lowest first.
-template <typename T>
-uint64_t hashBytesOf(T value) {
-  auto bytes = static_cast<std::make_unsigned_t<T>>(value);
-  uint64_t hash = 0xcbf29ce484222325;
-  for (size_t i = 0; i < sizeof(T); ++i) hash = (hash ^ (uint64_t{bytes} >> (8 * i) & 0xff)) * 0x100000001b3;
-  return hash;
-}
-
-// CityHash's step from 128 to 64 bits.
-uint64_t mix(uint64_t high, uint64_t low) {
-  constexpr uint64_t kMultiplier = 0x9ddfea08eb382d69;
-  uint64_t a = (low ^ high) * kMultiplier;
-  a ^= a >> 47;
-  uint64_t b = (high ^ a) * kMultiplier;
-  b ^= b >> 47;
-  return b * kMultiplier;
-}
+using tavrin::hash::fnv1a64;
+using tavrin::hash::mix128to64;
 
 template <typename T>
 uint64_t combined(T value, uint64_t slot) {
-  return mix(hashBytesOf(value), hashBytesOf(slot));
+  return mix128to64(fnv1a64(value), fnv1a64(slot));
 }
 
 [[noreturn]] void refuse(const char* problem) { tavrin::throwException<std::logic_error>(problem); }
@@ -123,7 +107,7 @@ uint32_t HashWriter::writeString(std::string_view text) {
   constexpr uint64_t kMaxSize = std::numeric_limits<uint32_t>::max();
   if (text.size() > kMaxSize) protocol::TProtocolException::raiseSizeLimitExceeded(text.size(), kMaxSize);
   uint64_t hash = 0;
-  for (char c : text) hash = mix(hash, hashBytesOf(c));
+  for (char c : text) hash = mix128to64(hash, fnv1a64(c));
   accumulator_.beginElement();
   accumulator_.combine(static_cast<int32_t>(text.size()));
   accumulator_.combine(hash);
