@@ -4,7 +4,7 @@
 # bench.sh "read lock". Whether memory grows tells bench/memory.js.
 set -euo pipefail
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
-scripts/setup.sh libboost-thread1.74-dev libgrpc++-dev protobuf-compiler-grpc nlohmann-json3-dev >&2
+scripts/setup.sh libboost-thread1.74-dev libgrpc++-dev protobuf-compiler-grpc nlohmann-json3-dev libgoogle-glog-dev >&2
 cmake --preset release -B build/bench -DWITH_BENCHMARKS=ON >/dev/null
 cmake --build build/bench --target benchmarks >&2
 for program in core io rpc native; do

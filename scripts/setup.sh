@@ -5,7 +5,7 @@ cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
 packages=(
   g++ cmake ninja-build ccache pkg-config
-  libevent-dev libgoogle-glog-dev libgflags-dev libfmt-dev libdouble-conversion-dev libfast-float-dev
+  libevent-dev libgflags-dev libfmt-dev libdouble-conversion-dev libfast-float-dev
   libboost1.74-dev libboost-context1.74-dev zlib1g-dev libzstd-dev libssl-dev libxxhash-dev
   libavcodec-dev libavutil-dev libswscale-dev libprotozero-dev
   libgtest-dev libgmock-dev libbenchmark-dev

@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 
 #include "sorvel/protocol/InputRig.h"
+#include "sorvel/protocol/SimpleJSONProtocol.h"
 
 namespace sorvel {
 namespace {
@@ -79,6 +80,7 @@ TEST(Records, ContainersAndNestedUnionsTravel) {
   node.emplace<Node::Type::tree>(exampleTree());
   EXPECT_EQ((decoded<CompactProtocolReader, Node>(encoded<CompactProtocolWriter>(node))), node);
   EXPECT_EQ((decoded<BinaryProtocolReader, Node>(encoded<BinaryProtocolWriter>(node))), node);
+  EXPECT_EQ((decoded<SimpleJSONProtocolReader, Node>(encoded<SimpleJSONProtocolWriter>(node))), node);
 
   Tree small;
   small.leaves.resize(1);

@@ -4,6 +4,7 @@
 
 #include "sorvel/metadata/Record-inl.h"
 #include "sorvel/protocol/InputRig.h"
+#include "sorvel/protocol/SimpleJSONProtocol.h"
 
 // Room for one length that lies must not be made. Only the sanitizer build asks for this.
 extern "C" const char* __asan_default_options() { return "max_allocation_size_mb=64"; }
@@ -90,6 +91,7 @@ void check(const R& record, std::string_view compact, uint32_t compactSize, std:
   checkMoves(record);
   EXPECT_TRUE((read<CompactProtocolReader, R>(bytes(compact)) == record));
   EXPECT_TRUE((read<BinaryProtocolReader, R>(bytes(binary)) == record));
+  EXPECT_TRUE((read<SimpleJSONProtocolReader, R>(write<SimpleJSONProtocolWriter>(record)) == record));
   expectCutsThrow(decoder<CompactProtocolReader, BinaryProtocolWriter, R>(), bytes(compact));
   expectCutsThrow(decoder<BinaryProtocolReader, CompactProtocolWriter, R>(), bytes(binary));
 }

@@ -6,7 +6,7 @@ namespace tavrin::detail {
 namespace {
 
 TEST(PtrKeyedMaps, SlotsAreClearedWithTheirLastLifetimeOrTheObject) {
-  int object, first, second;
+  int object = 0, first = 0, second = 0;
   void* shared = nullptr;
   void* twice = nullptr;
   void* left = nullptr;

@@ -2,7 +2,8 @@
 
 #include <optional>
 #include <string>
-#include <thread>
+
+#include <pthread.h>
 
 #include "tavrin/TextRange.h"
 #include "tavrin/io/async/EventBase.h"
@@ -32,13 +33,14 @@ class ScopedEventBaseThread : public IOExecutor, public SequencedExecutor {
   void keepAliveRelease() noexcept override { eventBase_->keepAliveRelease(); }
 
  private:
-  void run(const std::string& name);
+  void run();
 
   EventBaseManager& manager_;
   std::optional<EventBase> storage_;  // destroyed by the thread
   EventBase* const eventBase_;
   Baton stop_;
-  std::thread thread_;
+  const std::string name_;
+  pthread_t thread_;
 };
 
 }  // namespace tavrin
