@@ -13,7 +13,7 @@ namespace tavrin {
 class AsyncFileWriter : public AsyncLogWriter {
  public:
   // Appends, and makes the file if need be. Throws std::system_error.
-  explicit AsyncFileWriter(TextRange path) : output_(path, kPatience) {}
+  explicit AsyncFileWriter(TextRange path) : AsyncFileWriter(detail::openLogFile(path)) {}
   explicit AsyncFileWriter(File&& file) : output_(std::move(file), kPatience) {}
   ~AsyncFileWriter() override { cleanup(); }
 

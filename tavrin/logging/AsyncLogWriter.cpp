@@ -1,6 +1,7 @@
 #include "tavrin/logging/AsyncLogWriter.h"
 
 #include <atomic>
+#include <memory>
 #include <utility>
 
 #include "tavrin/detail/AtFork.h"
@@ -14,6 +15,8 @@ constinit thread_local const AsyncLogWriter* writerOfThisThread = nullptr;
 }  // namespace
 
 AsyncLogWriter::AsyncLogWriter() {
+  // First, as a fork restarts it.
+  startThread();
   detail::AtFork::addHandlers(
       this,
       [this] {
@@ -25,9 +28,11 @@ AsyncLogWriter::AsyncLogWriter() {
       [this] {
         // The parent writes them.
         for (auto& queue : queues_) queue.clear();
+        bufferedBytes_ = discarded_ = 0;
+        // Who waited is not in this process, and would be waited for.
+        std::construct_at(&progress_);
         restartAfterFork();
       });
-  startThread();
 }
 
 AsyncLogWriter::~AsyncLogWriter() {
@@ -87,11 +92,13 @@ void AsyncLogWriter::cleanup() {
   if (!rest.empty() || discarded) handOver(rest, discarded);
 }
 
-// The lock is free while the thread ends: it takes it once more.
+// A fork and the writer's end may both want this: one joins the thread, and neither goes on while it writes. The lock
+// is free meanwhile.
 void AsyncLogWriter::stopThread(std::unique_lock<std::mutex>& lock) {
-  if (!thread_.joinable()) return;
   stopping_ = true;
   messageReady_.notify_one();
+  progress_.wait(lock, [this] { return !running_; });
+  if (!thread_.joinable()) return;
   std::thread thread = std::move(thread_);
   lock.unlock();
   thread.join();
@@ -100,6 +107,7 @@ void AsyncLogWriter::stopThread(std::unique_lock<std::mutex>& lock) {
 
 void AsyncLogWriter::startThread() {
   stopping_ = false;
+  running_ = true;
   thread_ = std::thread([this] { writerLoop(); });
 }
 
@@ -114,7 +122,7 @@ void AsyncLogWriter::writerLoop() {
   std::unique_lock lock(mutex_);
   while (true) {
     messageReady_.wait(lock, [this] { return stopping_ || !currentQueue().empty(); });
-    if (stopping_) return;
+    if (stopping_) break;
     std::vector<std::string>& batch = currentQueue();
     ++swaps_;
     bufferedBytes_ = 0;
@@ -125,6 +133,8 @@ void AsyncLogWriter::writerLoop() {
     batch.clear();  // keeps its memory
     lock.lock();
   }
+  running_ = false;
+  progress_.notify_all();
 }
 
 void AsyncLogWriter::handOver(std::vector<std::string>& batch, size_t discarded) {

@@ -61,6 +61,7 @@ class AsyncLogWriter : public LogWriter {
   size_t bufferLimit_ = kDefaultBufferLimit;
   size_t bufferedBytes_ = 0;
   size_t discarded_ = 0;  // since the last swap
+  bool running_ = false;  // the thread may still write
   bool stopping_ = false;
   bool destroying_ = false;
   std::thread thread_;

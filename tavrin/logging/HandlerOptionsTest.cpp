@@ -53,6 +53,7 @@ TEST(HandlerOptions, SayAllThatIsWrong) {
   }
   try {
     build({{"color", "red"}, {"max_buffer_size", "0"}});
+    ADD_FAILURE();
   } catch (const std::invalid_argument& error) {
     EXPECT_EQ(std::string(error.what()).size(),
               std::string("unknown option \"color\", ").size() + cases[0].second.size());

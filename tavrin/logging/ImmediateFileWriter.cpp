@@ -1,11 +1,21 @@
 #include "tavrin/logging/ImmediateFileWriter.h"
 
+#include <memory>
+
 #include <fmt/format.h>
 
 #include "tavrin/String.h"
+#include "tavrin/detail/AtFork.h"
 #include "tavrin/logging/LoggerDB.h"
 
 namespace tavrin {
+
+ImmediateFileWriter::ImmediateFileWriter(File&& file) : output_(std::move(file), kPatience) {
+  // In a fork's child nobody is left to unlock it.
+  detail::AtFork::addHandlers(this, {}, {}, [this] { std::construct_at(&mutex_); });
+}
+
+ImmediateFileWriter::~ImmediateFileWriter() { detail::AtFork::removeHandlers(this); }
 
 void ImmediateFileWriter::write(TextRange text, uint32_t) {
   iovec message{const_cast<char*>(text.data()), text.size()};

@@ -12,8 +12,9 @@ namespace tavrin {
 class ImmediateFileWriter : public LogWriter {
  public:
   // Appends, and makes the file if need be. Throws std::system_error.
-  explicit ImmediateFileWriter(TextRange path) : output_(path, kPatience) {}
-  explicit ImmediateFileWriter(File&& file) : output_(std::move(file), kPatience) {}
+  explicit ImmediateFileWriter(TextRange path) : ImmediateFileWriter(detail::openLogFile(path)) {}
+  explicit ImmediateFileWriter(File&& file);
+  ~ImmediateFileWriter() override;
 
   using LogWriter::write;
   void write(TextRange text, uint32_t flags) override;

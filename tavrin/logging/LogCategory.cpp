@@ -41,7 +41,7 @@ void LogCategory::applyLevel(LogLevel level, bool inherit) {
 
 void LogCategory::propagateEffectiveLevel(LogLevel newLevel) {
   if (effectiveLevel_.exchange(newLevel, std::memory_order_acq_rel) == newLevel) return;
-  for (std::atomic<LogLevel>* slot : levelCaches_) slot->store(newLevel, std::memory_order_relaxed);
+  for (std::atomic<LogLevel>* slot : levelCaches_) slot->store(newLevel, std::memory_order_release);
   for (LogCategory* child = firstChild_; child; child = child->nextSibling_) {
     if (child->levelInherits()) child->propagateEffectiveLevel(std::min(child->level(), newLevel));
   }

@@ -13,8 +13,7 @@
 
 namespace tavrin::detail {
 
-LogOutput::LogOutput(TextRange path, std::chrono::milliseconds patience)
-    : LogOutput(File(path, O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC), patience) {}
+File openLogFile(TextRange path) { return File(path, O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC); }
 
 int LogOutput::write(std::span<iovec> messages, size_t discarded) {
   lost_ += discarded;
@@ -37,9 +36,12 @@ int LogOutput::writeMessages(std::span<iovec> messages) {
     }
     if (messages.empty()) return lastError;
 
-    if (cut_ && writeRetrying(fd(), "\n", 1) == 1) cut_ = false;
-    ssize_t written = writevRetrying(fd(), messages.data(), std::min<size_t>(messages.size(), IOV_MAX));
-    if (written > 0) {
+    // A line that was cut gets its end before anything else.
+    ssize_t written = cut_ ? writeRetrying(fd(), "\n", 1)
+                           : writevRetrying(fd(), messages.data(), std::min<size_t>(messages.size(), IOV_MAX));
+    if (written > 0 && cut_) {
+      cut_ = false;
+    } else if (written > 0) {
       readerIsGone_ = false;
       for (size_t left = written; left > 0;) {
         iovec& message = messages.front();

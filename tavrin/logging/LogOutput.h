@@ -13,6 +13,9 @@
 
 namespace tavrin::detail {
 
+// For appending; makes the file if need be. Throws std::system_error.
+File openLogFile(TextRange path);
+
 // Writes whole messages to a file, one thread at a time.
 //
 // Node.js makes pipes non-blocking, also the one that is standard error. While such a pipe is full, its reader is
@@ -21,8 +24,6 @@ namespace tavrin::detail {
 class LogOutput {
  public:
   LogOutput(File&& file, std::chrono::milliseconds patience) : file_(std::move(file)), patience_(patience) {}
-  // Appends, and makes the file if need be. Throws std::system_error.
-  LogOutput(TextRange path, std::chrono::milliseconds patience);
 
   // Each piece is a message; the array is used up. `discarded` others were lost on the way here. Returns the last error
   // number, or 0.

@@ -157,10 +157,10 @@ TEST(AsyncFileWriter, AFailureBecomesAWarning) {
     AsyncFileWriter writer{TextRange("/dev/full")};
     writer.write(std::string("x"), 0);
   }
+  EXPECT_THROW(AsyncFileWriter{TextRange("/dev/none/x")}, std::system_error);
   LoggerDB::setWarningHandler(nullptr);
   EXPECT_THAT(warning,
               HasSubstr(" in AsyncFileWriter: std::system_error: writeFull() failed: No space left on device"));
-  EXPECT_THROW(AsyncFileWriter{TextRange("/dev/none/x")}, std::system_error);
 }
 
 TEST(AsyncFileWriter, GoesOnInBothProcessesAfterAFork) {
@@ -177,6 +177,42 @@ TEST(AsyncFileWriter, GoesOnInBothProcessesAfterAFork) {
   writer.write(std::string("parent "), 0);
   writer.flush();
   EXPECT_EQ(file.content().size(), std::string("before child parent ").size());
+}
+
+TEST(AsyncLogWriter, MayEndWhileTheProcessForks) {
+  std::atomic<bool> done{false};
+  std::thread forking([&] {
+    while (!done) detail::AtFork::runFork([] { return pid_t(1); });
+  });
+  for (int i = 0; i < 50; ++i) {
+    AsyncFileWriter writer{TextRange("/dev/null")};
+    for (int line = 0; line < 100; ++line) writer.write(std::string("line\n"), 0);
+  }
+  done = true;
+  forking.join();
+}
+
+// Lines that were begun may have no end, but no line is inside another.
+TEST(LogOutput, KeepsLinesApartWhenItsReaderIsSlow) {
+  Pipe pipe;
+  std::string text;
+  std::thread reader([&] { text = pipe.readUntil("end\n"); });
+  detail::LogOutput output(File(pipe.ends[1], false), 0ms);
+  for (int i = 0; i < 10'000; ++i) {
+    std::string line = "<" + std::string(5000, '.') + ">\n";
+    iovec message{line.data(), line.size()};
+    output.write({&message, 1});
+  }
+  detail::LogOutput patient(File(pipe.ends[1], false), 10s);
+  iovec end{const_cast<char*>("\nend\n"), 5};
+  patient.write({&end, 1});
+  reader.join();
+  std::istringstream lines(text);
+  int mixed = 0;
+  for (std::string line; std::getline(lines, line);) {
+    mixed += line.find('.') != std::string::npos && line.rfind('<') != 0;
+  }
+  EXPECT_EQ(mixed, 0);
 }
 
 }  // namespace

@@ -1,0 +1,114 @@
+#include <atomic>
+#include <cstddef>
+#include <memory>
+#include <string>
+#include <system_error>
+#include <thread>
+#include <vector>
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <pthread.h>
+#include <sys/ioctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "tavrin/detail/AtFork.h"
+#include "tavrin/logging/AsyncFileWriter.h"
+#include "tavrin/logging/ImmediateFileWriter.h"
+
+namespace tavrin {
+namespace {
+
+// Runs `inChild` in a fork's child, which a signal ends when it hangs. Returns how it ended.
+template <typename InChild>
+int statusOfChild(InChild inChild) {
+  pid_t child = detail::AtFork::runFork([] { return ::fork(); });
+  if (child == 0) {
+    ::alarm(10);
+    inChild();
+    ::_exit(0);
+  }
+  int status = -1;
+  ::waitpid(child, &status, 0);
+  return status;
+}
+
+// Has always more to write than it may keep.
+class EndlessWriter : public AsyncLogWriter {
+ public:
+  EndlessWriter() { setBufferLimit(1); }
+  ~EndlessWriter() override { cleanup(); }
+  bool isTerminal() const override { return false; }
+  void writeBatch(std::vector<std::string>& batch, size_t) override {
+    for (auto& text : batch) written += text == "child";
+    if (endless) write(std::string("more"), 0);
+  }
+  std::atomic<bool> endless{true};
+  std::atomic<int> written{0};
+};
+
+TEST(AsyncLogWriter, AForksChildBeginsWithAnEmptyBuffer) {
+  EndlessWriter writer;
+  writer.write(std::string("more"), 0);
+  EXPECT_EQ(statusOfChild([&] {
+              writer.endless = false;
+              writer.write(std::string("child"), 0);
+              writer.flush();
+              ::_exit(writer.written == 1 ? 0 : 1);
+            }),
+            0);
+  writer.endless = false;
+}
+
+TEST(AsyncLogWriter, AForksChildDoesNotWaitForThreadsThatAreNotThere) {
+  auto writer = std::make_unique<AsyncFileWriter>(TextRange("/dev/null"));
+  std::atomic<bool> done{false};
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 3; ++i) {
+    threads.emplace_back([&] {
+      while (!done) writer->flush();
+    });
+  }
+  for (int i = 0; i < 20; ++i) {
+    EXPECT_EQ(statusOfChild([&] {
+                writer->flush();
+                writer.reset();
+              }),
+              0);
+  }
+  done = true;
+  for (auto& thread : threads) thread.join();
+}
+
+TEST(AsyncLogWriter, WithoutAThreadThereIsNone) {
+  pthread_attr_t usual, huge;
+  ::pthread_getattr_default_np(&usual);
+  ::pthread_attr_init(&huge);
+  ::pthread_attr_setstacksize(&huge, size_t(1) << 50);
+  ASSERT_EQ(::pthread_setattr_default_np(&huge), 0);
+  alignas(AsyncFileWriter) std::byte place[sizeof(AsyncFileWriter)];
+  EXPECT_THROW(new (place) AsyncFileWriter(TextRange("/dev/null")), std::system_error);
+  ::pthread_setattr_default_np(&usual);
+  EXPECT_FALSE(detail::AtFork::contains(place));
+}
+
+TEST(ImmediateFileWriter, AForksChildDoesNotWaitForThreadsThatAreNotThere) {
+  int ends[2];
+  ASSERT_EQ(::pipe2(ends, O_NONBLOCK), 0);
+  File reading(ends[0], true);
+  ImmediateFileWriter writer(File(ends[1], true));
+  std::thread thread([&] { writer.write(std::string(100'000, '.') + "\n", 0); });
+  for (int waiting = 0; waiting < 65536; ::ioctl(ends[0], FIONREAD, &waiting)) std::this_thread::yield();
+  EXPECT_EQ(statusOfChild([&] {
+              char buffer[4096];
+              while (::read(ends[0], buffer, sizeof(buffer)) > 0) {
+              }
+              writer.write(std::string("child\n"), 0);
+            }),
+            0);
+  thread.join();
+}
+
+}  // namespace
+}  // namespace tavrin
