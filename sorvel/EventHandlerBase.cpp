@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "sorvel/async/RuntimeInit.h"
+#include "sorvel/RuntimeInit.h"
 #include "tavrin/synchronization/ReadWriteMutex.h"
 
 namespace sorvel {

@@ -5,11 +5,11 @@
 #include <memory>
 #include <utility>
 
-#include "sorvel/GeneratedCode.h"
 #include "sorvel/async/CallCompletion.h"
 #include "sorvel/async/ClientBufferedStream.h"
 #include "sorvel/async/ClientStreamBridge.h"
 #include "sorvel/async/GeneratedAsyncClient.h"
+#include "sorvel/async/GeneratedCode.h"
 #include "sorvel/metadata/Record-inl.h"
 #include "sorvel/util/TypeErasedArgs.h"
 #include "tavrin/ScopeGuard.h"

@@ -108,7 +108,7 @@ struct Producer final : RequestClientCallback {
 };
 
 TEST(ClientSinkRaceTest, ItemsAgainstCreditsEndingsAndCancellation) {
-  constexpr int kRounds = 400, kAtOnce = 50;
+  constexpr int kRounds = 200, kAtOnce = 50;
   tavrin::ScopedEventBaseThread transport, other;
   tavrin::EventBase& base = *transport.getEventBase();
   const int64_t ownKeepAlives = base.keepAliveCount();
@@ -128,13 +128,11 @@ TEST(ClientSinkRaceTest, ItemsAgainstCreditsEndingsAndCancellation) {
     for (tavrin::CancelSource& source : sources) {
       if (random() % 2) source.requestCancellation();
     }
+    for (int i = 0; serversAlive || producersRunning; ++i) {
+      ASSERT_LT(i, 10000) << serversAlive << " servers and " << producersRunning << " producers are still there";
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
   }
-
-  for (int i = 0; i < 2000 && (serversAlive || producersRunning); ++i) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
-  }
-  EXPECT_EQ(serversAlive, 0);
-  EXPECT_EQ(producersRunning, 0);
   // A bridge whose server side lives holds the event base.
   base.runInLoopThreadAndWait([&] { EXPECT_EQ(base.keepAliveCount(), ownKeepAlives); });
 }

@@ -8,9 +8,9 @@
 #include <string>
 #include <vector>
 
+#include "sorvel/RuntimeInit.h"
 #include "sorvel/async/GeneratedAsyncClient.h"
 #include "sorvel/async/RpcOptions.h"
-#include "sorvel/async/RuntimeInit.h"
 #include "sorvel/transport/THeader.h"
 
 namespace sorvel {

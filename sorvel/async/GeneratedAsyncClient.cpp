@@ -1,6 +1,6 @@
 #include "sorvel/async/GeneratedAsyncClient.h"
 
-#include "sorvel/async/RuntimeInit.h"
+#include "sorvel/RuntimeInit.h"
 #include "tavrin/io/async/EventBase.h"
 
 namespace sorvel {

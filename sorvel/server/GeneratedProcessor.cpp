@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "sorvel/Envelope.h"
-#include "sorvel/GeneratedCode.h"
+#include "sorvel/async/GeneratedCode.h"
 #include "sorvel/transport/THeader.h"
 #include "tavrin/Exceptions.h"
 #include "tavrin/io/async/EventBase.h"

@@ -1,4 +1,4 @@
-#include "sorvel/async/RuntimeInit.h"
+#include "sorvel/RuntimeInit.h"
 
 #include <atomic>
 #include <stdexcept>

@@ -1,4 +1,4 @@
-#include "sorvel/GeneratedCode.h"
+#include "sorvel/async/GeneratedCode.h"
 
 #include <utility>
 
