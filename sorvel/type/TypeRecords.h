@@ -35,8 +35,19 @@ struct TypeName : Union<TypeName, Void, Void, Void, Void, Void, Void, Void, Void
 
 // A type: what it is, and for lists, sets and maps the types of what they hold. An empty one means no value.
 struct TypeStruct : Record<TypeStruct> {
+  // A vector that may be assigned one of its own inner parts: type = type.params[0].
+  struct Params : std::vector<TypeStruct> {
+    using vector::vector;
+    Params() = default;
+    Params(const Params&) = default;
+    Params(Params&&) = default;
+    Params& operator=(Params other) noexcept {
+      swap(other);
+      return *this;
+    }
+  };
   TypeName name;
-  std::vector<TypeStruct> params;
+  Params params;
   static constexpr std::string_view kTypeUri = kUri<"/sorvel/type/Type">;
   static constexpr auto fields() {
     return fieldList("TypeStruct", field<1>("name", &TypeStruct::name), field<2>("params", &TypeStruct::params));

@@ -23,7 +23,7 @@ using protocol::test::written;
 using Kind = TypeName::Type;
 
 template <Kind kind>
-TypeStruct builtIn(std::vector<TypeStruct> params = {}) {
+TypeStruct builtIn(TypeStruct::Params params = {}) {
   TypeStruct type;
   type.name.emplace<kind>();
   type.params = std::move(params);
@@ -85,6 +85,12 @@ TEST(TypeRecords, Order) {
   expectAscending(types);
   expectAscending(specs);
   EXPECT_EQ(TypeName::getFieldName(11), "typedefType");
+}
+
+TEST(TypeRecords, ATypeTakesItsOwnInnerPart) {
+  TypeStruct type = builtIn<Kind::mapType>({kStringToI64, kI32});
+  type = type.params[0];
+  EXPECT_EQ(type, kStringToI64);
 }
 
 TEST(TypeRecords, Hashes) {

@@ -34,14 +34,18 @@ bool TypeRegistry::registerSerializer(const op::Serializer& serializer, const Ty
   return entries_[type].serializers_.emplace(serializer.getProtocol(), &serializer).second;
 }
 
-bool TypeRegistry::isRegistered(const TypeStruct& type) const {
+const TypeRegistry::TypeEntry* TypeRegistry::find(const TypeStruct& type) const {
   if (!type.hasFullUris()) throwException<std::out_of_range>("Not Implemented");
-  return entries_.contains(type);
+  auto found = entries_.find(type);
+  return found == entries_.end() ? nullptr : &found->second;
 }
 
+bool TypeRegistry::isRegistered(const TypeStruct& type) const { return find(type) != nullptr; }
+
 const TypeRegistry::TypeEntry& TypeRegistry::serializersFor(const TypeStruct& type) const {
-  if (!isRegistered(type)) throwException<std::out_of_range>("Type not registered.");
-  return entries_.at(type);
+  const TypeEntry* entry = find(type);
+  if (!entry) throwException<std::out_of_range>("Type not registered.");
+  return *entry;
 }
 
 AnyStruct TypeRegistry::encodeAny(RuntimeConstRef value, const ProtocolUnion& protocol) const {

@@ -48,6 +48,7 @@ class TypeRegistry {
   struct Hash {
     size_t operator()(const TypeStruct& type) const { return hashValue(type); }
   };
+  const TypeEntry* find(const TypeStruct& type) const;
   template <typename Ref>
   void decodeInto(const AnyStruct& any, Ref value) const;
 
