@@ -22,13 +22,14 @@ struct EnumLookupState::Maps {
 const EnumLookupState::Maps* EnumLookupState::maps() {
   if (const Maps* built = maps_.load(std::memory_order_acquire)) [[likely]]
     return built;
-  if (building_.exchange(true)) return maps_.load(std::memory_order_acquire);
-  try {
-    maps_.store(std::make_unique<Maps>(enumerators_).release(), std::memory_order_release);
-  } catch (const std::bad_alloc&) {
-    building_.store(false);
+  if (!building_.exchange(true)) {
+    try {
+      maps_.store(std::make_unique<Maps>(enumerators_).release(), std::memory_order_release);
+    } catch (const std::bad_alloc&) {
+      building_.store(false);
+    }
   }
-  return maps_.load(std::memory_order_relaxed);
+  return maps_.load(std::memory_order_acquire);
 }
 
 std::string_view enumFindName(int32_t value, EnumLookupState& state) {

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <map>
+#include <memory>
 #include <optional>
 #include <set>
 #include <string>
@@ -74,6 +75,17 @@ TEST_F(AnyRegistryTest, WhatIsThereStays) {
                std::out_of_range);
   const AnySerializer* binary = &anyStandardSerializer<Number, StandardProtocol::Binary>;
   EXPECT_EQ(registry_.getSerializer(typeid(Number), kBinary), binary);
+}
+
+TEST_F(AnyRegistryTest, ATypeKnownByOneUriAlone) {
+  EXPECT_TRUE(registry_.registerTypeUri(typeid(Text), "any text"));
+  EXPECT_TRUE(registry_.registerSerializer(typeid(Text),
+                                           std::make_unique<AnyStandardSerializer<Text, StandardProtocol::Compact>>()));
+  const Text text{{}, "a"};
+  const Any any = registry_.store(ValueRef(&text), kCompact);
+  EXPECT_EQ(any.type.valueOr(""), "any text");
+  EXPECT_EQ(std::any_cast<Text>(registry_.load(any)), text);
+  EXPECT_EQ(registry_.debugString().find("any text"), std::string::npos);  // it has no hash
 }
 
 TEST_F(AnyRegistryTest, HashPrefixesFindWhatASearchFinds) {
