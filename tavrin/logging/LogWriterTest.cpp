@@ -1,4 +1,6 @@
+#include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cstddef>
 #include <memory>
 #include <string>
@@ -15,7 +17,11 @@
 
 #include "tavrin/detail/AtFork.h"
 #include "tavrin/logging/AsyncFileWriter.h"
+#include "tavrin/logging/CustomLogFormatter.h"
 #include "tavrin/logging/ImmediateFileWriter.h"
+#include "tavrin/logging/LogRecord.h"
+#include "tavrin/logging/LoggerDB.h"
+#include "tavrin/logging/StandardLogHandler.h"
 
 namespace tavrin {
 namespace {
@@ -41,7 +47,7 @@ class EndlessWriter : public AsyncLogWriter {
   ~EndlessWriter() override { cleanup(); }
   bool isTerminal() const override { return false; }
   void writeBatch(std::vector<std::string>& batch, size_t) override {
-    for (auto& text : batch) written += text == "child";
+    for (auto& text : batch) written += text == "this\n";
     if (endless) write(std::string("more"), 0);
   }
   std::atomic<bool> endless{true};
@@ -53,12 +59,22 @@ TEST(AsyncLogWriter, AForksChildBeginsWithAnEmptyBuffer) {
   writer.write(std::string("more"), 0);
   EXPECT_EQ(statusOfChild([&] {
               writer.endless = false;
-              writer.write(std::string("child"), 0);
+              writer.write(std::string("this\n"), 0);
               writer.flush();
               ::_exit(writer.written == 1 ? 0 : 1);
             }),
             0);
   writer.endless = false;
+}
+
+TEST(StandardLogHandler, RecordsThatAreWaitedForAreNotDropped) {
+  LoggerDB db;
+  auto writer = std::make_shared<EndlessWriter>();
+  StandardLogHandler handler({}, std::make_shared<CustomLogFormatter>("", false), writer, LogLevel::ERR);
+  writer->write(std::string("more"), 0);
+  for (int i = 0; i < 20; ++i) handler.handle(LogRecord(&db.category(""), LogLevel::ERR, "x", 1, "f", "this"), nullptr);
+  EXPECT_EQ(writer->written, 20);
+  writer->endless = false;
 }
 
 TEST(AsyncLogWriter, AForksChildDoesNotWaitForThreadsThatAreNotThere) {
@@ -108,6 +124,26 @@ TEST(ImmediateFileWriter, AForksChildDoesNotWaitForThreadsThatAreNotThere) {
             }),
             0);
   thread.join();
+}
+
+TEST(LoggerDB, LastWordsWaitForTheReader) {
+  int ends[2];
+  ASSERT_EQ(::pipe2(ends, O_NONBLOCK), 0);
+  File reading(ends[0], true), writing(ends[1], true);
+  std::string text(65536, '.');
+  ASSERT_EQ(::write(ends[1], text.data(), text.size()), text.size());
+  std::thread reader([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_EQ(::read(ends[0], text.data(), text.size()), text.size());
+  });
+  const int standardError = ::dup(STDERR_FILENO);
+  ::dup2(ends[1], STDERR_FILENO);
+  LoggerDB::writeLastWords("x.cpp", 1, "over");
+  ::dup2(standardError, STDERR_FILENO);
+  ::close(standardError);
+  reader.join();
+  text.resize(std::max<ssize_t>(::read(ends[0], text.data(), text.size()), 0));
+  EXPECT_EQ(text, "FATAL:x.cpp:1: over\n");
 }
 
 }  // namespace

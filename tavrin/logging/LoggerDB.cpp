@@ -15,8 +15,8 @@
 #include "tavrin/detail/StaticSingletonManager.h"
 #include "tavrin/logging/CategoriesLock.h"
 #include "tavrin/logging/IntervalLimiter.h"
+#include "tavrin/logging/LogOutput.h"
 #include "tavrin/logging/StreamHandlerFactory.h"
-#include "tavrin/portability/RetryingCalls.h"
 
 namespace tavrin {
 
@@ -223,7 +223,8 @@ bool LoggerDB::busyOnThisThread() { return detail::loggerBusy; }
 
 void LoggerDB::writeLastWords(TextRange fileName, uint32_t line, TextRange text) {
   std::string words = fmt::format("FATAL:{}:{}: {}\n", fileName, line, text);
-  writeAllRetrying(STDERR_FILENO, words.data(), words.size());
+  iovec message{words.data(), words.size()};
+  detail::LogOutput(File(STDERR_FILENO, false), std::chrono::seconds(1)).write({&message, 1});
 }
 
 }  // namespace tavrin

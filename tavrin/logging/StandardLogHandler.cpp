@@ -16,7 +16,7 @@ void StandardLogHandler::handle(const LogRecord& record, const LogCategory* cate
   if (record.level() < syncLevel_) {
     writer_->write(std::move(text), 0);
   } else {
-    writer_->writeAndFlush(std::move(text), 0);
+    writer_->writeAndFlush(std::move(text), LogWriter::kNeverDiscard);
   }
 }
 
