@@ -1,6 +1,5 @@
 #include "tavrin/fibers/GuardPageAllocator.h"
 
-#include <sys/mman.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -12,6 +11,7 @@
 
 #include "tavrin/String.h"
 #include "tavrin/logging/Log.h"
+#include "tavrin/portability/Mappings.h"
 #include "tavrin/synchronization/ReadWriteMutex.h"
 
 namespace tavrin::fibers {
