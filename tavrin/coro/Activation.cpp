@@ -47,7 +47,9 @@ bool Activation::suspendUntil(SignalBaton& baton, SignalBaton::Waiter& waiter) n
 }
 
 void Activation::scheduleResume(std::coroutine_handle<> coroutine, std::shared_ptr<RequestContext> context) {
-  environment_->executor->add([coroutine, context = std::move(context), &frame = frame_]() mutable {
+  // The coroutine may be over, and the environment gone, before add() returns.
+  Executor::KeepAlive executor = environment_->executor;
+  executor->add([coroutine, context = std::move(context), &frame = frame_]() mutable {
     RequestContextScope scope(std::move(context));
     resumeLoop({coroutine, &frame});
   });

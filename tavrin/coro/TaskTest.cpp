@@ -70,6 +70,24 @@ TEST(Task, GoesOnWhereItStarted) {
   EXPECT_EQ(executor.keepAlives, 0);
 }
 
+// The task may be over, and its hold on the executor gone, before add() returns.
+TEST(Task, ExecutorOutlivesItsAdd) {
+  struct LookingExecutor final : TestExecutor {
+    LookingExecutor() : TestExecutor(Inline) {}
+    void add(Function<void()> function) override {
+      TestExecutor::add(std::move(function));
+      EXPECT_GT(keepAlives, 0);
+    }
+  } executor;
+  SignalBaton baton;
+  auto wait = [&]() -> Task<void> { co_await baton; };
+  bool done = false;
+  wait().start(Executor::KeepAlive(executor), {}, [&](Try<void>&&) { done = true; });
+  baton.signal();
+  EXPECT_TRUE(done);
+  EXPECT_EQ(executor.keepAlives, 0);
+}
+
 TEST(Task, CancelledWait) {
   CancelSource source;
   SignalBaton baton;

@@ -51,16 +51,14 @@ inline void Fiber::switchOut() {
 
 void Fiber::runLoop() {
   while (true) {
-    if (measuresTime_) {
-      runningTime_ = {};
-      startTime_ = Clock::now();
-    }
+    if (measuresTime_) startTime_ = Clock::now();
     state_ = State::Running;
     try {
       task_();
     } catch (...) {
       fiberManager_.exceptionHandler_(std::current_exception(), "running Fiber func_/resultFunc_");
     }
+    if (measuresTime_) runningTime_ += Clock::now() - startTime_;
     if (recordsStack_) recordStackUse();
     state_ = State::Idle;
     switchOut();

@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "tavrin/Function.h"
+#include "tavrin/coro/AsyncCallStack.h"
 #include "tavrin/detail/IntrusiveList.h"
 #include "tavrin/fibers/StackSwitch.h"
 #include "tavrin/io/async/Request.h"
@@ -74,7 +75,9 @@ class Fiber : public detail::ListHook<Fiber> {
 
   StackSwitch stack_;
   ParkedStep* parkedStep_ = nullptr;
-  std::shared_ptr<RequestContext> requestContext_;  // the fiber's while it is parked, the thread's while it runs
+  // The fiber's while it is parked, the thread's while it runs.
+  std::shared_ptr<RequestContext> requestContext_;
+  AsyncCallRoot* asyncCallRoot_ = nullptr;
   Function<void()> task_;
   FiberLocalData localData_;
   Clock::time_point startTime_;

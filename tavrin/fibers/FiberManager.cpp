@@ -4,6 +4,7 @@
 #include <chrono>
 
 #include "tavrin/Exceptions.h"
+#include "tavrin/hash/Mix.h"
 #include "tavrin/logging/Log.h"
 
 namespace tavrin::fibers {
@@ -84,22 +85,37 @@ void FiberManager::startTask(RemoteTask& remote) {
   fiber.localData_ = std::move(task->localData);
   fiber.requestContext_ = std::move(task->requestContext);
   fiber.measuresTime_ = !executionObservers_.empty();
+  fiber.runningTime_ = {};
   fiber.state_ = Fiber::State::Ready;
   readyFibers_.push_back(fiber);
 }
 
+void FiberManager::swapThreadState(Fiber& fiber) {
+  RequestContext::swapCurrent(fiber.requestContext_);
+  fiber.asyncCallRoot_ = exchangeAsyncCallRoot(fiber.asyncCallRoot_);
+}
+
+template <typename Tell>
+void FiberManager::tellObservers(Tell&& tell) {
+  for (auto next = executionObservers_.begin(); next != executionObservers_.end();) {
+    ExecutionObserver& observer = *next;
+    ++next;
+    tell(observer);
+  }
+}
+
 void FiberManager::runFiber(Fiber& fiber) {
   currentFiber_ = &fiber;
-  RequestContext::swapCurrent(fiber.requestContext_);
-  for (auto& observer : executionObservers_) observer.fiberStarting(fiber);
+  swapThreadState(fiber);
+  tellObservers([&](ExecutionObserver& observer) { observer.fiberStarting(fiber); });
   while (true) {
     activeFiber_ = &fiber;
     fiber.stack_.enter(&fiber);
     if (fiber.state_ != Fiber::State::AwaitingImmediate) break;
     fiber.parkedStep_->run(fiber);
   }
-  for (auto& observer : executionObservers_) observer.fiberStopped(fiber);
-  RequestContext::swapCurrent(fiber.requestContext_);
+  tellObservers([&](ExecutionObserver& observer) { observer.fiberStopped(fiber); });
+  swapThreadState(fiber);
   currentFiber_ = nullptr;
 
   if (fiber.state_ == Fiber::State::Awaiting) {
@@ -155,25 +171,14 @@ void FiberManager::FibersPoolResizer::trimAndReschedule() {
 }
 
 uint64_t optionsHash(const FiberManager::Options& options) noexcept {
-  auto fnv = [](uint64_t value, int bytes) {
-    uint64_t hash = 0xcbf29ce484222325;
-    for (; bytes > 0; --bytes, value >>= 8) hash = (hash ^ (value & 0xff)) * 0x100000001b3;
-    return hash;
-  };
-  auto mix = [](uint64_t upper, uint64_t lower) {
-    constexpr uint64_t kMultiplier = 0x9ddfea08eb382d69;
-    uint64_t a = (lower ^ upper) * kMultiplier;
-    a ^= a >> 47;
-    uint64_t b = (upper ^ a) * kMultiplier;
-    b ^= b >> 47;
-    return b * kMultiplier;
-  };
-  uint64_t hash = fnv(options.stackSize, 8);
-  for (uint64_t value :
-       {options.stackSizeFactor, options.stackRecordInterval, options.maxPooledFibers, options.guardPagesPerStack}) {
-    hash = mix(fnv(hash, 8), fnv(value, 8));
-  }
-  return mix(fnv(hash, 8), fnv(options.poolTrimPeriodMs, 4));
+  uint64_t result = hash::fnv1a64(options.stackSize);
+  auto add = [&result](auto value) { result = hash::mix128to64(hash::fnv1a64(result), hash::fnv1a64(value)); };
+  add(options.stackSizeFactor);
+  add(options.stackRecordInterval);
+  add(options.maxPooledFibers);
+  add(options.guardPagesPerStack);
+  add(options.poolTrimPeriodMs);
+  return result;
 }
 
 }  // namespace tavrin::fibers

@@ -40,7 +40,7 @@ class FiberManager : public Executor {
     uint32_t poolTrimPeriodMs = 0;                     // 0: never trimmed; else the timer keeps the loop running
   };
 
-  // Sees the tasks on the loop thread. It ends when it is unlinked or destroyed.
+  // Sees the tasks on the loop thread. It ends when it is unlinked or destroyed, which it may do while it is told.
   class ExecutionObserver : public tavrin::detail::ListHook<ExecutionObserver> {
    public:
     virtual ~ExecutionObserver() = default;
@@ -130,6 +130,9 @@ class FiberManager : public Executor {
   Fiber& takeFiber();
   void startTask(RemoteTask& task);
   void runFiber(Fiber& fiber);
+  static void swapThreadState(Fiber& fiber);
+  template <typename Tell>
+  void tellObservers(Tell&& tell);
   void recycle(Fiber& fiber);
   void destroyPooledFiber();
   void trimFiberPool();

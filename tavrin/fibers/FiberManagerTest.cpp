@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 
+#include "tavrin/coro/AsyncCallStack.h"
 #include "tavrin/fibers/Baton.h"
 #include "tavrin/fibers/EventBaseLoopDriver.h"
 #include "tavrin/fibers/ManualLoopDriver.h"
@@ -148,6 +149,51 @@ TEST_F(FiberManagerTest, ObserversAndSwitchRunner) {
   EXPECT_EQ(log, "<[><]x>");
 }
 
+// Each stretch counts, the last one too, and nothing of the fiber's task before; an observer may leave when told.
+TEST_F(FiberManagerTest, ObserverOfOneTask) {
+  struct Observer : FiberManager::ExecutionObserver {
+    void fiberStarting(const Fiber& fiber) noexcept override { before = fiber.runningTime().value(); }
+    void fiberStopped(const Fiber& fiber) noexcept override {
+      after = fiber.runningTime().value();
+      unlink();
+    }
+    std::chrono::nanoseconds before{0}, after{0};
+  } first, second;
+  auto takeTime = [] {
+    for (auto start = std::chrono::steady_clock::now(); std::chrono::steady_clock::now() <= start;) {
+    }
+  };
+  for (Observer* observer : {&first, &second}) {
+    fibers->addExecutionObserver(*observer);
+    fibers->add(takeTime);
+    driver->run();
+    EXPECT_EQ(observer->before, 0ns);
+    EXPECT_GT(observer->after, 0ns);
+    EXPECT_FALSE(observer->isLinked());
+  }
+  EXPECT_EQ(fibers->allocatedFiberCount(), 1u);
+}
+
+// Roots that fibers leave in another order than they came must not outlive their stacks.
+TEST_F(FiberManagerTest, AsyncCallRootsBelongToTheirFiber) {
+  Baton batons[2];
+  for (Baton& baton : batons) {
+    fibers->add([&] {
+      AsyncCallRoot root;
+      pushAsyncCallRoot(root, nullptr, nullptr);
+      EXPECT_EQ(root.nextRoot, nullptr);
+      baton.wait();
+      EXPECT_EQ(currentAsyncCallRoot(), &root);
+      popAsyncCallRoot(root);
+    });
+  }
+  driver->run();
+  EXPECT_EQ(currentAsyncCallRoot(), nullptr);
+  for (Baton& baton : batons) baton.signal();
+  driver->run();
+  EXPECT_EQ(currentAsyncCallRoot(), nullptr);
+}
+
 TEST_F(FiberManagerTest, RecordsStackUse) {
   make({.stackSize = 1 << 14, .stackSizeFactor = 16, .stackRecordInterval = 2});
   EXPECT_EQ(fibers->options().stackSize, 1u << 18);
@@ -165,13 +211,7 @@ TEST_F(FiberManagerTest, RecordsStackUse) {
   EXPECT_GT(fibers->stackHighWater(), 150'000u);
 }
 
-TEST_F(FiberManagerTest, OptionsHash) {
-  FiberManager::Options options{.stackSizeFactor = 1};
-  const uint64_t hash = optionsHash(options);
-  EXPECT_EQ(optionsHash(options), hash);
-  options.poolTrimPeriodMs = 1;
-  EXPECT_NE(optionsHash(options), hash);
-}
+TEST_F(FiberManagerTest, OptionsHash) { EXPECT_EQ(optionsHash({65536, 1, 2, 3, 4, 5}), 0xf755d0488498357d); }
 
 TEST(FiberManager, RunsOnAnEventBase) {
   EventBase eventBase;
