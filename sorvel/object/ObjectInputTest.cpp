@@ -144,6 +144,11 @@ TEST(ObjectInput, Bombs) {
   // Each of many nested sets announces as many elements as there may be.
   const std::string sets = repeat(deepest - 10, "0e000f 0c 000186a0") + std::string(110'000, '\0');
   EXPECT_TRUE((readingOf<BinaryProtocolReader, Value>(sets)).starts_with("throws"));
+  // What lies in thousands of sets is hashed once, not for each: that would take minutes.
+  const std::string longText = bytes("88 80 80 80 0a") + std::string(20 << 20, 'a');
+  EXPECT_EQ(
+      (readingOf<CompactProtocolReader, Value>(repeat(deepest, "fa 1c") + longText + std::string(deepest + 1, '\0'))),
+      "read");
 }
 
 }  // namespace

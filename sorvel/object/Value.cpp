@@ -4,11 +4,15 @@
 #include <algorithm>
 #include <bit>
 #include <ranges>
+#include <unordered_map>
+#include <utility>
+#include <vector>
 
 #include <xxhash.h>
 
 #include "sorvel/metadata/Record-inl.h"
 #include "sorvel/protocol/SimpleJSONProtocol.h"
+#include "tavrin/ScopeGuard.h"
 #include "tavrin/hash/Mix.h"
 
 namespace sorvel {
@@ -78,7 +82,43 @@ uint64_t hashMember(Value::Type type, const ValueMap& map) {
   return Words(type).addSorted(hashesOf(std::views::keys(map))).addSorted(hashesOf(std::views::values(map))).hash();
 }
 
+// Of a set or a map.
+struct Entry {
+  const Value* key;
+  const Value* value;  // null in a set
+  static int order(const Entry& a, const Entry& b) {
+    const int result = Value::order(*a.key, *b.key);
+    return result || !a.value ? result : Value::order(*a.value, *b.value);
+  }
+};
+Entry entryOf(const HashedValue& element) { return {&element, nullptr}; }
+Entry entryOf(const ValueMap::value_type& entry) { return {&entry.first, &entry.second}; }
+
+// Entries in order, by container. While a set is sorted, the sets in it are compared again and again: each is sorted
+// once for the whole comparison, which takes exponential time otherwise.
+using SortedContainers = std::unordered_map<const void*, std::vector<Entry>>;
+constinit thread_local SortedContainers* sortedContainers = nullptr;  // of the comparison under way
+
+const std::vector<Entry>& sorted(const auto& container) {
+  if (auto found = sortedContainers->find(&container); found != sortedContainers->end()) return found->second;
+  std::vector<Entry> entries;
+  for (const auto& entry : container) entries.push_back(entryOf(entry));
+  std::ranges::sort(entries, [](const Entry& a, const Entry& b) { return Entry::order(a, b) < 0; });
+  return sortedContainers->emplace(&container, std::move(entries)).first->second;
+}
+
+int orderSorted(const auto& a, const auto& b) {
+  if (sortedContainers) return sorvel::detail::order(sorted(a), sorted(b));
+  SortedContainers containers;
+  sortedContainers = &containers;
+  auto finish = tavrin::makeGuard([] { sortedContainers = nullptr; });
+  return sorvel::detail::order(sorted(a), sorted(b));
+}
+
 }  // namespace
+
+int ValueSet::order(const ValueSet& a, const ValueSet& b) { return orderSorted(a, b); }
+int ValueMap::order(const ValueMap& a, const ValueMap& b) { return orderSorted(a, b); }
 
 size_t ValueHash::operator()(const Value& value) const {
   return value.visitOr(uint64_t{0}, [&](const auto& content) { return hashMember(value.getType(), content); });

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "sorvel/metadata/Record.h"
@@ -32,16 +33,39 @@ struct Value : Union<Value, bool, int8_t, int16_t, int32_t, int64_t, float, doub
                       setValue = 15, mapValue = 16);
 };
 
-// The same in every process, and whatever order sets, maps and members are held in. Computed anew each time.
+struct HashedValue;
+
+// The same in every process, and whatever order sets, maps and members are held in.
 struct ValueHash {
   size_t operator()(const Value& value) const;
+  size_t operator()(const HashedValue& value) const noexcept;
 };
 
-struct ValueSet : std::unordered_set<Value, ValueHash> {
-  using unordered_set::unordered_set;
+// An element of a set or a key of a map, which never changes there. It comes with its hash: otherwise each set around
+// it would hash it once more, and a peer may nest thousands.
+struct HashedValue : Value {
+  HashedValue() = default;
+  HashedValue(Value value) : Value(std::move(value)), hash(ValueHash()(static_cast<const Value&>(*this))) {}
+  void read(auto& reader) {
+    Value value;
+    value.read(reader);
+    *this = std::move(value);
+  }
+  friend bool operator==(const HashedValue& a, const HashedValue& b) {
+    return a.hash == b.hash && static_cast<const Value&>(a) == static_cast<const Value&>(b);
+  }
+
+  size_t hash = 0;
 };
-struct ValueMap : std::unordered_map<Value, Value, ValueHash> {
+inline size_t ValueHash::operator()(const HashedValue& value) const noexcept { return value.hash; }
+
+struct ValueSet : std::unordered_set<HashedValue, ValueHash> {
+  using unordered_set::unordered_set;
+  static int order(const ValueSet& a, const ValueSet& b);
+};
+struct ValueMap : std::unordered_map<HashedValue, Value, ValueHash> {
   using unordered_map::unordered_map;
+  static int order(const ValueMap& a, const ValueMap& b);
 };
 
 // A struct, by the name of its type.

@@ -92,6 +92,17 @@ TEST(Values, Order) {
   }
 }
 
+// Sorting a set or a map compares what is in it, which may be more of them: each level must not double the work.
+TEST(Values, OrderOfNestedSetsAndMaps) {
+  auto nested = [](int32_t innermost) {
+    Value value = i32(innermost);
+    for (int i = 0; i < 100; ++i) value = map({{set({value, set({i32(1)}), set({i32(2)})}), {}}, {set({}), {}}});
+    return value;
+  };
+  EXPECT_TRUE(nested(1) < nested(2));
+  EXPECT_FALSE(nested(2) < nested(1) || nested(1) < nested(1));
+}
+
 TEST(Values, NaNs) {
   const Value nan = real(NAN), one = real(1);
   EXPECT_FALSE(nan == nan || nan < nan || nan < one || one < nan);
