@@ -65,11 +65,11 @@ bool Baton::waitUntil(std::chrono::steady_clock::time_point deadline) {
 
 bool Baton::waitOnFiberUntil(FiberManager& manager, std::chrono::steady_clock::time_point deadline) {
   if (deadline == deadline.max()) return wait(), true;
-  const auto delay = std::chrono::ceil<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
-  if (delay.count() <= 0) return isSignalled();
+  const auto now = std::chrono::steady_clock::now();
+  if (deadline <= now) return isSignalled();
   TimeoutHandler timeout;
   timeout.manager_ = &manager;
-  timeout.scheduleTimeout(delay);
+  timeout.scheduleTimeout(std::chrono::ceil<std::chrono::milliseconds>(deadline - now));
   wait(timeout);
   int64_t state = kTimedOut;
   return !state_.compare_exchange_strong(state, kIdle);

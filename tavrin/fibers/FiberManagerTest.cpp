@@ -222,6 +222,7 @@ TEST(FiberManager, RunsOnAnEventBase) {
   std::thread thread;
   fibers.add([&] {
     EXPECT_FALSE(never.waitUntil(std::chrono::steady_clock::now() + 1ms));
+    EXPECT_FALSE(never.waitUntil(std::chrono::steady_clock::time_point::min()));
     log += "timeout ";
     eventBase.timer().scheduleTimeoutFn([&] { late.signal(); }, 1ms);
     EXPECT_TRUE(late.waitUntil(std::chrono::steady_clock::now() + 1h));
