@@ -1,11 +1,11 @@
 #include "tavrin/futures/HeapTimekeeper.h"
 
-#include <mutex>
 #include <utility>
 #include <vector>
 
 #include "tavrin/futures/BlockingWaitQueue.h"
 #include "tavrin/logging/Log.h"
+#include "tavrin/synchronization/DistributedMutex.h"
 #include "tavrin/synchronization/ReadyFlag.h"
 #include "tavrin/system/ThreadName.h"
 
@@ -68,7 +68,7 @@ class HeapTimekeeper::State {
   void merge(Timeout* a, Timeout* b, Timeout** link, Timeout* parent);
   Timeout::Reference removeFromHeap(Timeout& timeout);
 
-  std::mutex mutex_;
+  DistributedMutex mutex_;
   // Guarded by mutex_.
   bool stopping_ = false;
   std::vector<Operation> pending_;
@@ -88,27 +88,23 @@ void HeapTimekeeper::Timeout::run(exception_wrapper reason) {
 }
 
 void HeapTimekeeper::State::enqueue(Type type, Timeout::Reference timeout) {
-  ReadyFlag* wakeUp = nullptr;
-  {
-    std::lock_guard lock(mutex_);
+  ReadyFlag* wakeUp = mutex_.lockCombining([&]() -> ReadyFlag* {
     if (stopping_) {
       TAVRIN_CHECK(type == Type::kCancel) << "after() called on a destroying HeapTimekeeper";
-      return;
+      return nullptr;
     }
     const bool early = type == Type::kSchedule && timeout->deadline < wakeAt_;
     pending_.push_back({type, std::move(timeout)});
-    if (early || pending_.size() == kOperationsToWakeFor) wakeUp = std::exchange(sleeper_, nullptr);
-  }
+    return early || pending_.size() == kOperationsToWakeFor ? std::exchange(sleeper_, nullptr) : nullptr;
+  });
   if (wakeUp) wakeUp->post();
 }
 
 void HeapTimekeeper::State::stop() {
-  ReadyFlag* wakeUp;
-  {
-    std::lock_guard lock(mutex_);
+  ReadyFlag* wakeUp = mutex_.lockCombining([&] {
     stopping_ = true;
-    wakeUp = std::exchange(sleeper_, nullptr);
-  }
+    return std::exchange(sleeper_, nullptr);
+  });
   if (wakeUp) wakeUp->post();
 }
 
@@ -131,24 +127,22 @@ void HeapTimekeeper::State::run() {
 }
 
 auto HeapTimekeeper::State::takeOperations(std::vector<Operation>& operations, ReadyFlag& wakeUp) -> Next {
-  std::lock_guard lock(mutex_);
-  if (!pending_.empty()) {
-    pending_.swap(operations);
-    return Next::Apply;
-  }
-  if (stopping_) return Next::Stop;
-  sleeper_ = &wakeUp;
-  wakeAt_ = heapRoot_ ? heapRoot_->deadline : TimePoint::max();
-  return Next::Sleep;
+  return mutex_.lockCombining([&] {
+    if (!pending_.empty()) {
+      pending_.swap(operations);
+      return Next::Apply;
+    }
+    if (stopping_) return Next::Stop;
+    sleeper_ = &wakeUp;
+    wakeAt_ = heapRoot_ ? heapRoot_->deadline : TimePoint::max();
+    return Next::Sleep;
+  });
 }
 
 void HeapTimekeeper::State::sleep(ReadyFlag& wakeUp) {
   // Only this thread changes wakeAt_.
   if (wakeUp.waitUntil(wakeAt_)) return;
-  {
-    std::lock_guard lock(mutex_);
-    if (std::exchange(sleeper_, nullptr)) return;
-  }
+  if (mutex_.lockCombining([&] { return std::exchange(sleeper_, nullptr); })) return;
   // Somebody took the flag and is about to post it.
   wakeUp.wait();
 }
