@@ -42,26 +42,26 @@ struct HeapTimekeeper::Timeout final : futures::detail::InterruptHandler {
 
 class HeapTimekeeper::State {
  public:
-  enum class Type { kSchedule, kCancel };
+  struct Op {
+    enum class Type { kSchedule, kCancel };
+    Type type;
+    Timeout::Reference timeout;
+  };
 
   State() { pending_.reserve(kUsualOperations); }
 
-  void enqueue(Type type, Timeout::Reference timeout);
+  void enqueue(Op::Type type, Timeout::Reference timeout);
   void run();
   void stop();
 
  private:
-  struct Operation {
-    Type type;
-    Timeout::Reference timeout;
-  };
   enum class Next { Apply, Sleep, Stop };
   static constexpr size_t kUsualOperations = 512, kOperationsToWakeFor = 256;
 
   // The worker's.
-  Next takeOperations(std::vector<Operation>& operations, ReadyFlag& wakeUp);
+  Next takeOperations(std::vector<Op>& operations, ReadyFlag& wakeUp);
   void sleep(ReadyFlag& wakeUp);
-  void apply(Operation& operation);
+  void apply(Op& operation);
   void fireExpired();
 
   // The heap: no child is due before its parent. Merging swaps the children on its way, which keeps paths short.
@@ -71,7 +71,7 @@ class HeapTimekeeper::State {
   DistributedMutex mutex_;
   // Guarded by mutex_.
   bool stopping_ = false;
-  std::vector<Operation> pending_;
+  std::vector<Op> pending_;
   TimePoint wakeAt_ = TimePoint::max();
   ReadyFlag* sleeper_ = nullptr;  // whoever takes it posts it
 
@@ -84,16 +84,16 @@ void HeapTimekeeper::Timeout::run(exception_wrapper reason) {
   acquire();
   Reference self(this);
   fulfill(Try<Unit>(std::move(reason)));
-  keeper->enqueue(State::Type::kCancel, std::move(self));
+  keeper->enqueue(State::Op::Type::kCancel, std::move(self));
 }
 
-void HeapTimekeeper::State::enqueue(Type type, Timeout::Reference timeout) {
+void HeapTimekeeper::State::enqueue(Op::Type type, Timeout::Reference timeout) {
   ReadyFlag* wakeUp = mutex_.lockCombining([&]() -> ReadyFlag* {
     if (stopping_) {
-      TAVRIN_CHECK(type == Type::kCancel) << "after() called on a destroying HeapTimekeeper";
+      TAVRIN_CHECK(type == Op::Type::kCancel) << "after() called on a destroying HeapTimekeeper";
       return nullptr;
     }
-    const bool early = type == Type::kSchedule && timeout->deadline < wakeAt_;
+    const bool early = type == Op::Type::kSchedule && timeout->deadline < wakeAt_;
     pending_.push_back({type, std::move(timeout)});
     return early || pending_.size() == kOperationsToWakeFor ? std::exchange(sleeper_, nullptr) : nullptr;
   });
@@ -110,23 +110,23 @@ void HeapTimekeeper::State::stop() {
 
 void HeapTimekeeper::State::run() {
   setCurrentThreadName("FutureTimekeepr");
-  std::vector<Operation> operations;
+  std::vector<Op> operations;
   while (true) {
     operations.clear();
-    if (operations.capacity() > 2 * kUsualOperations) std::vector<Operation>().swap(operations);
+    if (operations.capacity() > 2 * kUsualOperations) std::vector<Op>().swap(operations);
     operations.reserve(kUsualOperations);
 
     ReadyFlag wakeUp;
     const Next next = takeOperations(operations, wakeUp);
     if (next == Next::Stop) break;
     if (next == Next::Sleep) sleep(wakeUp);
-    for (Operation& operation : operations) apply(operation);
+    for (Op& operation : operations) apply(operation);
     fireExpired();
   }
   while (heapRoot_) removeFromHeap(*heapRoot_)->tryFulfill(Try<Unit>(exception_wrapper(FutureNoTimekeeper())));
 }
 
-auto HeapTimekeeper::State::takeOperations(std::vector<Operation>& operations, ReadyFlag& wakeUp) -> Next {
+auto HeapTimekeeper::State::takeOperations(std::vector<Op>& operations, ReadyFlag& wakeUp) -> Next {
   return mutex_.lockCombining([&] {
     if (!pending_.empty()) {
       pending_.swap(operations);
@@ -147,9 +147,9 @@ void HeapTimekeeper::State::sleep(ReadyFlag& wakeUp) {
   wakeUp.wait();
 }
 
-void HeapTimekeeper::State::apply(Operation& operation) {
+void HeapTimekeeper::State::apply(Op& operation) {
   Timeout& timeout = *operation.timeout;
-  if (operation.type == Type::kSchedule) {
+  if (operation.type == Op::Type::kSchedule) {
     timeout.inHeap = true;
     merge(operation.timeout.release(), heapRoot_, &heapRoot_, nullptr);
   } else if (timeout.inHeap) {
@@ -197,7 +197,7 @@ SemiFuture<Unit> HeapTimekeeper::after(std::chrono::microseconds duration) {
   auto future = timeout->promise.getSemiFuture();
   timeout->acquire();
   futures::detail::Access::core(timeout->promise)->adoptInterruptHandler(timeout.get());
-  state_->enqueue(State::Type::kSchedule, std::move(timeout));
+  state_->enqueue(State::Op::Type::kSchedule, std::move(timeout));
   return future;
 }
 
