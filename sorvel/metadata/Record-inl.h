@@ -229,65 +229,41 @@ inline uint32_t requireContainerSize(size_t size) {
   return static_cast<uint32_t>(size);
 }
 
-template <ListLike T>
+// Lists and sets; of a set's equal elements the first stays. Both look alike on the wire, but for their types.
+template <typename T>
+requires ListLike<T> || SetLike<T>
 struct ValueKind<T> {
-  static constexpr TType type = TType::LIST;
+  static constexpr TType type = ListLike<T> ? TType::LIST : TType::SET;
   using Element = ValueKind<typename T::value_type>;
 
-  static void read(auto& reader, T& list) {
-    list.clear();
+  static void read(auto& reader, T& container) {
+    container.clear();
     TType elementType;
     uint32_t count;
     reader.readListBegin(elementType, count);
     readElements(
-        reader, count, {elementType}, {Element::type}, [&](uint32_t size) { reserveIn(list, size); },
-        [&] { Element::read(reader, list.emplace_back()); });
+        reader, count, {elementType}, {Element::type}, [&](uint32_t size) { reserveIn(container, size); },
+        [&] {
+          if constexpr (ListLike<T>) {
+            Element::read(reader, container.emplace_back());
+          } else {
+            typename T::value_type element{};
+            Element::read(reader, element);
+            container.insert(std::move(element));
+          }
+        });
     reader.readListEnd();
   }
-  static uint32_t write(auto& writer, const T& list) {
-    uint64_t size = writer.writeListBegin(Element::type, requireContainerSize(list.size()));
-    for (const auto& element : list) size += Element::write(writer, element);
+  static uint32_t write(auto& writer, const T& container) {
+    uint64_t size = writer.writeListBegin(Element::type, requireContainerSize(container.size()));
+    for (const auto& element : container) size += Element::write(writer, element);
     size += writer.writeListEnd();
     return requireContainerSize(size);
   }
   template <typename Writer>
-  static uint64_t size(const T& list) {
+  static uint64_t size(const T& container) {
     uint64_t size = Writer::kMapHeaderSize;
-    for (const auto& element : list) size += Element::template size<Writer>(element);
-    return size;
-  }
-};
-
-// Of equal elements the first stays.
-template <SetLike T>
-struct ValueKind<T> {
-  static constexpr TType type = TType::SET;
-  using Element = ValueKind<typename T::key_type>;
-
-  static void read(auto& reader, T& set) {
-    set.clear();
-    TType elementType;
-    uint32_t count;
-    reader.readSetBegin(elementType, count);
-    readElements(
-        reader, count, {elementType}, {Element::type}, [&](uint32_t size) { reserveIn(set, size); },
-        [&] {
-          typename T::key_type element{};
-          Element::read(reader, element);
-          set.insert(std::move(element));
-        });
-    reader.readSetEnd();
-  }
-  static uint32_t write(auto& writer, const T& set) {
-    uint64_t size = writer.writeSetBegin(Element::type, requireContainerSize(set.size()));
-    for (const auto& element : set) size += Element::write(writer, element);
-    size += writer.writeSetEnd();
-    return requireContainerSize(size);
-  }
-  template <typename Writer>
-  static uint64_t size(const T& set) {
-    uint64_t size = Writer::kMapHeaderSize;
-    for (const auto& element : set) size += Element::template size<Writer>(element);
+    for (const auto& element : container) size += Element::template size<Writer>(element);
     return size;
   }
 };
