@@ -14,6 +14,7 @@ namespace tavrin {
 class AsyncTransport;
 class IOBuf;
 class WorkerProvider;
+class dynamic;
 }  // namespace tavrin
 
 namespace sorvel {
@@ -48,8 +49,8 @@ extern Slot<void(tavrin::AsyncTransport&)> hookForClientTransport;
 // Sent to a server once it has answered the connection's setup.
 extern Slot<std::optional<TransportMetadataPush>(tavrin::AsyncTransport&)> getTransportMetadataPush;
 
-// Metadata for a request that has none. What it puts into the map is logged.
-extern Slot<Buffer(const RpcOptions&, StringMap&)> makeFrameworkMetadata;
+// Metadata for a request that has none. What it puts into the object is logged.
+extern Slot<Buffer(const RpcOptions&, tavrin::dynamic&)> makeFrameworkMetadata;
 // Metadata that came with a response: in its headers (true: that was all), or as a buffer.
 extern Slot<bool(const StringMap&)> ingestFrameworkMetadataOnResponseHeader;
 extern Slot<void(const tavrin::IOBuf&)> ingestFrameworkMetadataOnResponse;

@@ -3,7 +3,9 @@
 #include <functional>
 #include <string_view>
 
-#include "sorvel/StringMap.h"
+namespace tavrin {
+class dynamic;
+}
 
 // Where the library reports events that a process may want to log. The default handlers log nothing.
 namespace sorvel {
@@ -27,8 +29,8 @@ class ConnectionEventHandler : public LoggingEventHandler {
 
 class ApplicationEventHandler : public LoggingEventHandler {
  public:
-  // The function makes the event's content; it is called only where that is wanted.
-  virtual void log(const std::function<StringMap()>& /*makeContent*/) {}
+  // The function makes the event's content, an object; it is called only where that is wanted.
+  virtual void log(const std::function<tavrin::dynamic()>& /*makeContent*/) {}
 };
 
 class ServerTrackerHandler {

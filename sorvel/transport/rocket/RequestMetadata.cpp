@@ -8,6 +8,7 @@
 #include "sorvel/PluggableFunctions.h"
 #include "sorvel/async/LoggingEvents.h"
 #include "sorvel/metadata/Compression.h"
+#include "tavrin/json/dynamic.h"
 
 namespace sorvel::pluggable {
 constinit decltype(makeFrameworkMetadata) makeFrameworkMetadata("makeFrameworkMetadata");
@@ -46,9 +47,9 @@ void setHeaders(RequestRpcMetadata& metadata, transport::THeader& header) {
 }
 
 std::unique_ptr<tavrin::IOBuf> makeFrameworkMetadata(const RpcOptions& options) {
-  StringMap event;
+  tavrin::dynamic event = tavrin::dynamic::Object();
   auto result = pluggable::makeFrameworkMetadata(options, event);
-  if (!event.empty()) {
+  if (event.size() > 0) {
     static ApplicationEventHandler& handler =
         getLoggingEventRegistry().getApplicationEventHandler("framework_metadata_construction");
     handler.log([&] { return std::move(event); });

@@ -1,9 +1,15 @@
 #include "sorvel/transport/rocket/RequestMetadata.h"
 
 #include <functional>
+#include <memory>
 #include <utility>
+#include <vector>
 
 #include <gtest/gtest.h>
+
+#include "sorvel/PluggableFunctions.h"
+#include "sorvel/async/LoggingEvents.h"
+#include "tavrin/json/dynamic.h"
 
 namespace sorvel::rocket {
 namespace {
@@ -143,6 +149,40 @@ TEST(RequestMetadata, HoldsWhatTheCallSaysAndNothingElse) {
     EXPECT_TRUE(made == expected) << c.name;
     EXPECT_TRUE(call.header.writeHeadersEmpty()) << c.name;
   }
+}
+
+// Metadata is made for priority 1, and an event for 1 and 2.
+std::vector<tavrin::dynamic> logged;
+struct Registry : DefaultLoggingEventRegistry {
+  struct Handler : ApplicationEventHandler {
+    void log(const std::function<tavrin::dynamic()>& makeContent) override { logged.push_back(makeContent()); }
+  };
+  ApplicationEventHandler& getApplicationEventHandler(std::string_view key) const override {
+    EXPECT_EQ(key, "framework_metadata_construction");
+    static Handler handler;
+    return handler;
+  }
+};
+const bool hooksAreOurs = pluggable::makeLoggingEventRegistry.install([]() -> std::unique_ptr<LoggingEventRegistry> {
+  return std::make_unique<Registry>();
+}) && pluggable::makeFrameworkMetadata.install([](const RpcOptions& options, tavrin::dynamic& event) {
+  if (options.getPriority() == 1 || options.getPriority() == 2) event["priority"] = options.getPriority();
+  return options.getPriority() == 1 ? tavrin::IOBuf::copyBuffer("made") : nullptr;
+});
+
+TEST(RequestMetadata, FrameworkMetadataIsMadeAndItsEventsLogged) {
+  ASSERT_TRUE(hooksAreOurs);
+  for (uint8_t priority : {0, 1, 2}) {
+    Call call;
+    call.options.setPriority(priority);
+    auto made = makeRequestRpcMetadata(call.options, {}, {}, {}, {}, false, 0, call.header, nullptr, false);
+    ASSERT_EQ(bool(made.frameworkMetadata), priority == 1);
+    if (priority == 1) {
+      EXPECT_EQ(made.frameworkMetadata->chain->toString(), "made");
+    }
+  }
+  using Event = tavrin::dynamic::Object;
+  EXPECT_EQ(logged, (std::vector<tavrin::dynamic>{Event{{"priority", 1}}, Event{{"priority", 2}}}));
 }
 
 }  // namespace
