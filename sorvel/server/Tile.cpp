@@ -168,8 +168,8 @@ void startTerminationTask(TileHandle handle) {
                                  : tile.requestExecutor_ ? tile.requestExecutor_
                                                          : handle.keepAlive_;
   handle->terminationTask().start(std::move(executor), {}, [handle = std::move(handle)](tavrin::Try<void>&&) mutable {
-    // Whatever came of it, the interaction is over.
-    handle.release(TileReleaseEvent::REQUEST_DONE);
+    // Whatever came of it, the interaction is over. Its active request may still run.
+    handle.release(TileReleaseEvent::REFERENCE_ONLY);
   });
 }
 

@@ -174,6 +174,14 @@ TEST_F(TileTest, TerminationComesBeforeTheEnd) {
   EXPECT_EQ(on([&] { tiles.clear(); }), "destroyed ");
 }
 
+TEST_F(TileTest, TerminationLeavesTheActiveRequestAlone) {
+  TileHandle tile(std::make_unique<Watched>(*this), base);
+  EXPECT_FALSE(enqueue(*tile.get(), "a"));
+  EXPECT_TRUE(enqueue(*tile.get(), "b"));
+  EXPECT_EQ(on([&] { startTerminationTask(TileHandle::share(*tile.get(), base)); }), "terminated ");
+  EXPECT_EQ(on([&] { TileHandle::share(*tile.get(), base).release(REQUEST_DONE); }), "run b ");
+}
+
 TEST_F(TileTest, AFailedPlaceholderFailsEveryRequest) {
   TilePlaceholder placeholder;
   EXPECT_TRUE(enqueue(placeholder, "a"));
