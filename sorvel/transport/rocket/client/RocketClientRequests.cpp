@@ -191,18 +191,6 @@ bool RocketClient::sendRequestN(StreamId streamId, int32_t n) {
   return n <= 0 || sendFrame(RequestNFrame(streamId, n), "sendRequestN");
 }
 
-void RocketClient::cancelStream(StreamId streamId) {
-  DestroyGuard guard(this);
-  freeStream(streamId);
-  sendFrame(CancelFrame(streamId), "cancelStream");
-}
-
-void RocketClient::sendError(StreamId streamId, RocketException&& error) {
-  DestroyGuard guard(this);
-  freeStream(streamId);
-  sendFrame(ErrorFrame(streamId, std::move(error)), "sendError");
-}
-
 bool RocketClient::sendPayload(StreamId streamId, StreamPayload&& payload, Flags flags) {
   DestroyGuard guard(this);
   auto packed = tavrin::captureTry(
@@ -217,8 +205,22 @@ bool RocketClient::sendPayload(StreamId streamId, StreamPayload&& payload, Flags
   return false;
 }
 
+// A stream's last frame. The hold lets it leave first when the server waits for nothing else to close.
+
+void RocketClient::cancelStream(StreamId streamId) {
+  Hold hold(*this, requests_);
+  freeStream(streamId);
+  sendFrame(CancelFrame(streamId), "cancelStream");
+}
+
+void RocketClient::sendError(StreamId streamId, RocketException&& error) {
+  Hold hold(*this, requests_);
+  freeStream(streamId);
+  sendFrame(ErrorFrame(streamId, std::move(error)), "sendError");
+}
+
 bool RocketClient::sendFinalPayload(StreamId streamId, StreamPayload&& payload) {
-  DestroyGuard guard(this);
+  Hold hold(*this, requests_);
   freeStream(streamId);
   return sendPayload(streamId, std::move(payload), Flags(Flags::kNext | Flags::kComplete));
 }

@@ -240,6 +240,35 @@ TEST_F(RocketClientTest, WhatRunsEndsInPeaceWhenTheServerCloses) {
   EXPECT_EQ(textOf(client->closeReason()), "transport 4 'Connection closed by server'");
 }
 
+TEST_F(RocketClientTest, TheLastStreamsEndReachesAClosingServer) {
+  Stream& consumer = newStream("stream");
+  stream(consumer);
+  sent();
+  answer(1, "", kNext);
+  receive(ErrorFrame(0, RocketException(ErrorCode::CONNECTION_CLOSE)));
+  consumer.cancel();
+  EXPECT_EQ(sent(), Lines{"CANCEL 1"});
+
+  const struct {
+    tavrin::exception_wrapper error;
+    const char* frame;
+  } cases[] = {
+      {tavrin::exception_wrapper(RocketException(ErrorCode::REJECTED, "why")), "ERROR 1 REJECTED why"},
+      {tavrin::exception_wrapper(sorvel::detail::EncodedStreamError(element("e"))), "PAYLOAD 1 160 e"},
+  };
+  for (const auto& now : cases) {
+    connect();
+    Sink& producer = newSink("sink");
+    sink(producer);
+    sent();
+    answer(1, "", kNext);
+    receive(ErrorFrame(0, RocketException(ErrorCode::CONNECTION_CLOSE)));
+    producer.fail(now.error);
+    EXPECT_EQ(sent(), Lines{now.frame});
+    EXPECT_EQ(textOf(client->closeReason()), "transport 4 'Connection closed by server'");
+  }
+}
+
 TEST_F(RocketClientTest, FailedWritesTellWhoseFramesWereLost) {
   transport->writesAtOnce = false;
   call("a");
