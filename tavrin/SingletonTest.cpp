@@ -84,7 +84,15 @@ TEST(SingletonTest, EagerLoading) {
   vault.eagerLoadVia(InlineExecutor::shared(), &none);
   EXPECT_TRUE(none.ready());
 
-  first.shouldEagerLoad();
+  // A creator may register more.
+  In<Third, Vault> third([&] {
+    first.shouldEagerLoad();
+    return new Third;
+  });
+  third.shouldEagerLoad();
+  vault.eagerLoad();
+  EXPECT_TRUE(third.holder().hasLivingInstance());
+
   second.shouldEagerLoad();
   struct Swallowing : Executor {
     void add(Function<void()> function) override {

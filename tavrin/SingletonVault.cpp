@@ -105,23 +105,21 @@ void SingletonVault::registrationComplete() {
   });
 }
 
-void SingletonVault::checkEagerLoad() {
+// A copy: creators may register more.
+auto SingletonVault::holdersToLoad() -> Holders {
   state_.read([](const State& state) {
     checkRunning(state);
     if (!state.registrationComplete) throwException<std::logic_error>("registrationComplete() not yet called");
   });
+  return eagerLoadHolders_.read([](const Holders& set) { return set; });
 }
 
 void SingletonVault::eagerLoad() {
-  checkEagerLoad();
-  eagerLoadHolders_.read([](const Holders& holders) {
-    for (auto* holder : holders) holder->createInstance();
-  });
+  for (auto* holder : holdersToLoad()) holder->createInstance();
 }
 
 void SingletonVault::eagerLoadVia(Executor& executor, Baton* done) {
-  checkEagerLoad();
-  const Holders holders = eagerLoadHolders_.read([](const Holders& set) { return set; });
+  const Holders holders = holdersToLoad();
   if (holders.empty()) {
     if (done) done->post();
     return;

@@ -117,7 +117,7 @@ class SingletonVault {
   // Throws unless the singletons may be used.
   static void checkRunning(const State& state);
   void addTo(Guarded<Holders>& holders, detail::SingletonHolderBase& holder, const char* lateWarning);
-  void checkEagerLoad();
+  Holders holdersToLoad();
   void checkSizes();
 
   const Type type_;

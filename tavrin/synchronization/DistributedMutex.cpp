@@ -50,16 +50,18 @@ WaiterState spinForHandoff(MutexWaiter& waiter) {
   uint64_t last = start;
   uint64_t seen = waiter.state.exchange(waitingSince(kNeverPreempted), std::memory_order_acq_rel);
   bool tellTime = false;
+  bool longWait = false;
   while (stateOf(seen) == WaiterState::Uninitialized || stateOf(seen) == WaiterState::Waiting) {
-    const uint64_t now = processorTicks();
-    const bool longWait = now - start >= kSpinTicks;
-    tellTime = tellTime || now - last >= kPreemptionTicks;
-    last = now;
     if (longWait) {
       std::this_thread::sleep_for(std::chrono::microseconds(500));
     } else {
       processorPause();
     }
+    const uint64_t now = processorTicks();
+    longWait = now - start >= kSpinTicks;
+    // Always before a sleep: who sleeps must not be handed the lock.
+    tellTime = tellTime || longWait || now - last >= kPreemptionTicks;
+    last = now;
     // An exchange: the owner may have answered just now.
     seen = tellTime
                ? waiter.state.exchange(waitingSince(longWait ? 0 : now & kNeverPreempted), std::memory_order_acq_rel)
@@ -85,11 +87,15 @@ void combine(MutexWaiter& waiter) noexcept {
 bool wakeChain(uintptr_t newest, uintptr_t chainEnd, int attempt) noexcept {
   while (newest != chainEnd) {
     auto& waiter = *reinterpret_cast<MutexWaiter*>(newest);
-    const uint64_t state = waiter.state.load(std::memory_order_acquire);
+    uint64_t state = waiter.state.load(std::memory_order_acquire);
     if (stateOf(state) != WaiterState::Waiting || (attempt >= kCombiningAttempts && !isPreempted(state))) {
       waiter.chainEnd = chainEnd;
-      waiter.state.store(static_cast<uint64_t>(WaiterState::Wake), std::memory_order_release);
-      return true;
+      // Unless it has told the time just now: it may be going to sleep.
+      if (waiter.state.compare_exchange_strong(state, static_cast<uint64_t>(WaiterState::Wake),
+                                               std::memory_order_release, std::memory_order_relaxed)) {
+        return true;
+      }
+      continue;
     }
     newest = waiter.next;
     combine(waiter);
