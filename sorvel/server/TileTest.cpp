@@ -180,6 +180,7 @@ TEST_F(TileTest, TerminationLeavesTheActiveRequestAlone) {
   EXPECT_TRUE(enqueue(*tile.get(), "b"));
   EXPECT_EQ(on([&] { startTerminationTask(TileHandle::share(*tile.get(), base)); }), "terminated ");
   EXPECT_EQ(on([&] { TileHandle::share(*tile.get(), base).release(REQUEST_DONE); }), "run b ");
+  EXPECT_EQ(on([&] { tile = TileHandle(); }), "destroyed ");
 }
 
 TEST_F(TileTest, AFailedPlaceholderFailsEveryRequest) {
