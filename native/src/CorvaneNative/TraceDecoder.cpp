@@ -61,7 +61,9 @@ void readFields(std::string_view message, Read&& read) {
 
 }  // namespace
 
-void TraceDecoder::processTraceChunk(std::string_view chunk, int64_t spacing, const SampleCallback& callback) {
+// Flattened: a trace is many tiny fields, and the calls that read them would take a fifth of the time.
+[[gnu::flatten]] void TraceDecoder::processTraceChunk(std::string_view chunk, int64_t spacing,
+                                                      const SampleCallback& callback) {
   std::exception_ptr failure;
   auto report = [&](uint64_t time, const CounterTrack& track, double value) {
     if (failure) return;
@@ -102,7 +104,8 @@ void TraceDecoder::processTraceChunk(std::string_view chunk, int64_t spacing, co
   if (failure) std::rethrow_exception(failure);
 }
 
-void TraceDecoder::learn(std::string_view trackDescriptor) {
+// Rare, so kept out of the flattened loop.
+[[gnu::noinline]] void TraceDecoder::learn(std::string_view trackDescriptor) {
   std::optional<uint64_t> uuid, parent;
   std::optional<std::string_view> name, staticName, process;
   bool isCounter = false;
