@@ -78,6 +78,9 @@ TEST(StandardLogHandler, RecordsThatAreWaitedForAreNotDropped) {
 }
 
 TEST(AsyncLogWriter, AForksChildDoesNotWaitForThreadsThatAreNotThere) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "The sanitizer's allocator may be locked in a child when other threads used it";
+#endif
   auto writer = std::make_unique<AsyncFileWriter>(TextRange("/dev/null"));
   std::atomic<bool> done{false};
   std::vector<std::thread> threads;
