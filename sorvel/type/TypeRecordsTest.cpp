@@ -73,7 +73,7 @@ TEST(TypeRecords, Order) {
                                          builtIn<Kind::listType>({kI32}),
                                          builtIn<Kind::listType>({kI32, kI32}),
                                          named<Kind::typedefType>("a")};  // by id, not as declared
-  const std::vector<CompressionSpecStruct> specs = {negative, none, zero};
+  const std::vector<CompressionSpecStruct> compressions = {negative, none, zero};
   auto expectAscending = [](const auto& values) {
     for (size_t i = 0; i < values.size(); ++i) {
       for (size_t j = 0; j < values.size(); ++j) {
@@ -83,7 +83,7 @@ TEST(TypeRecords, Order) {
     }
   };
   expectAscending(types);
-  expectAscending(specs);
+  expectAscending(compressions);
   EXPECT_EQ(TypeName::getFieldName(11), "typedefType");
 }
 
