@@ -16,7 +16,7 @@
 namespace tavrin {
 
 File::File(int fd, bool ownsFd) : fd_(fd), ownsFd_(ownsFd) {
-  TAVRIN_CHECK(fd >= -1) << "(" << fd << " vs. -1) fd must be -1 or non-negative";
+  TAVRIN_CHECK_GE(fd, -1) << "fd must be -1 or non-negative";
   TAVRIN_CHECK(fd != -1 || !ownsFd) << "cannot own -1";
 }
 

@@ -58,7 +58,7 @@ void SingletonVault::checkRunning(const State& state) {
 void SingletonVault::checkSizes() {
   const size_t created = creationOrder_.read([](auto& order) { return order.size(); });
   const size_t registered = singletons_.read([](auto& singletons) { return singletons.size(); });
-  TAVRIN_CHECK(registered >= created) << "(" << registered << " vs. " << created << ")";
+  TAVRIN_CHECK_GE(registered, created);
 }
 
 void SingletonVault::addEntry(detail::SingletonHolderBase& holder) {

@@ -18,6 +18,7 @@
 namespace sorvel::conformance {
 namespace {
 
+using protocol::test::problemOf;
 using type::StandardProtocol;
 
 struct Number : Record<Number> {
@@ -40,15 +41,6 @@ SorvelTypeInfo info(std::string uri, std::set<std::string> alternatives = {}) {
 std::string hashOf(std::string_view uri, int8_t size = -1) {
   return std::string(type::typeHashPrefix(type::computeTypeHash(type::kSha256, uri), size));
 }
-std::string problemOf(const std::function<void()>& call) {
-  try {
-    call();
-  } catch (const std::exception& problem) {
-    return problem.what();
-  }
-  return "";
-}
-
 class AnyRegistryTest : public testing::Test {
  protected:
   AnyRegistryTest() {

@@ -223,7 +223,7 @@ void readElements(Reader& reader, uint32_t count, std::initializer_list<TType> a
     for (; count != 0; --count) element();
   }
 }
-inline uint32_t requireContainerSize(size_t size) {
+inline uint32_t requireWireSize(size_t size) {
   if (size > kMaxWireSize) [[unlikely]]
     protocol::TProtocolException::raiseSizeLimitExceeded(size, kMaxWireSize);
   return static_cast<uint32_t>(size);
@@ -255,10 +255,10 @@ struct ValueKind<T> {
     reader.readListEnd();
   }
   static uint32_t write(auto& writer, const T& container) {
-    uint64_t size = writer.writeListBegin(Element::type, requireContainerSize(container.size()));
+    uint64_t size = writer.writeListBegin(Element::type, requireWireSize(container.size()));
     for (const auto& element : container) size += Element::write(writer, element);
     size += writer.writeListEnd();
-    return requireContainerSize(size);
+    return requireWireSize(size);
   }
   template <typename Writer>
   static uint64_t size(const T& container) {
@@ -297,13 +297,13 @@ struct ValueKind<T> {
     reader.readMapEnd();
   }
   static uint32_t write(auto& writer, const T& map) {
-    uint64_t size = writer.writeMapBegin(Key::type, Value::type, requireContainerSize(map.size()));
+    uint64_t size = writer.writeMapBegin(Key::type, Value::type, requireWireSize(map.size()));
     for (const auto& [key, value] : map) {
       size += Key::write(writer, key);
       size += Value::write(writer, value);
     }
     size += writer.writeMapEnd();
-    return requireContainerSize(size);
+    return requireWireSize(size);
   }
   template <typename Writer>
   static uint64_t size(const T& map) {
@@ -329,7 +329,7 @@ struct ValueKind<T> {
 
 template <typename T>
 const T& emptyValue() {
-  static const T empty;
+  static const T& empty = *new T();  // never destroyed: threads may outlive the end of main()
   return empty;
 }
 // An absent record is one without any field, also where some are always written.
@@ -536,9 +536,7 @@ template <typename Writer>
   });
   size += writer.writeFieldStop();
   size += writer.writeStructEnd();
-  if (size > kMaxWireSize) [[unlikely]]
-    protocol::TProtocolException::raiseSizeLimitExceeded(size, kMaxWireSize);
-  return static_cast<uint32_t>(size);
+  return detail::requireWireSize(size);
 }
 
 template <typename Self>
@@ -612,9 +610,7 @@ uint32_t Union<Self, Members...>::write(Writer& writer) const {
   });
   size += writer.writeFieldStop();
   size += writer.writeStructEnd();
-  if (size > kMaxWireSize) [[unlikely]]
-    protocol::TProtocolException::raiseSizeLimitExceeded(size, kMaxWireSize);
-  return static_cast<uint32_t>(size);
+  return detail::requireWireSize(size);
 }
 
 template <typename Self, typename... Members>

@@ -76,6 +76,16 @@ inline std::string outcome(const Decoder& decode, const std::vector<std::string_
   }
 }
 
+// What the call throws; empty when nothing.
+inline std::string problemOf(const std::function<void()>& call) {
+  try {
+    call();
+  } catch (const std::exception& problem) {
+    return problem.what();
+  }
+  return "";
+}
+
 // However the input is split over buffers, the outcome is the same.
 inline std::string expectSameSplit(const Decoder& decode, std::string_view input) {
   std::string whole = outcome(decode, {input});

@@ -85,9 +85,8 @@ RecentRequestBuckets::Bucket& RecentRequestBuckets::current() {
       buckets_[(lastTick_ + i) % kBuckets] = {0, static_cast<int32_t>(activeCount_), 0};
     }
     lastTick_ = tick;
-    currentIndex_ = tick % kBuckets;
   }
-  return buckets_[currentIndex_];
+  return buckets_[lastTick_ % kBuckets];
 }
 
 void RecentRequestBuckets::increment() {
@@ -105,7 +104,7 @@ void RecentRequestBuckets::decrement() {
 std::array<RecentRequestBuckets::Bucket, RecentRequestBuckets::kBuckets> RecentRequestBuckets::snapshot() {
   current();
   std::array<Bucket, kBuckets> result;
-  for (size_t i = 0; i < kBuckets; ++i) result[i] = buckets_[(currentIndex_ + kBuckets - i) % kBuckets];
+  for (size_t i = 0; i < kBuckets; ++i) result[i] = buckets_[(lastTick_ + kBuckets - i) % kBuckets];
   return result;
 }
 
@@ -113,7 +112,7 @@ std::pair<int64_t, int64_t> RecentRequestBuckets::sumRecent(size_t buckets) {
   current();
   std::pair<int64_t, int64_t> sum{0, 0};
   for (size_t i = 1; i <= std::min(buckets, kBuckets); ++i) {
-    const Bucket& bucket = buckets_[(currentIndex_ + kBuckets - i) % kBuckets];
+    const Bucket& bucket = buckets_[(lastTick_ + kBuckets - i) % kBuckets];
     sum.first += bucket.overloaded;
     sum.second += bucket.arrivals;
   }

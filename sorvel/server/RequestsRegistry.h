@@ -100,7 +100,6 @@ class RecentRequestBuckets {
  private:
   Bucket& current();
 
-  size_t currentIndex_ = 0;
   uint64_t lastTick_ = 0;
   std::array<Bucket, kBuckets> buckets_{};
   uint64_t activeCount_ = 0;

@@ -332,11 +332,7 @@ std::unique_ptr<IOBuf> THeader::readHeaderFrame(std::unique_ptr<IOBuf> frame, St
     mutableReadHeaders().insert(persistentReadHeaders.begin(), persistentReadHeaders.end());
   }
 
-  IOBufQueue rest;
-  rest.append(std::move(frame));
-  rest.trimStart(kFixedHeaderSize + variableSize);
-  auto payload = rest.move();
-  if (!payload) payload = IOBuf::create(0);
+  auto payload = dropFront(std::move(frame), kFixedHeaderSize + variableSize);
   // The limit for one payload holds for all steps together: each may grow its input a thousandfold.
   uint64_t uncompressed = 0;
   for (auto transform = c_.readTrans_.rbegin(); transform != c_.readTrans_.rend(); ++transform) {

@@ -19,6 +19,7 @@ namespace {
 using protocol::test::bytes;
 using protocol::test::chainOf;
 using protocol::test::hex;
+using protocol::test::problemOf;
 using protocol::test::written;
 using Kind = TypeName::Type;
 
@@ -53,15 +54,6 @@ ProtocolUnion compressed(ProtocolUnion inner) {
 
 const TypeStruct kI32 = builtIn<Kind::i32Type>();
 const TypeStruct kStringToI64 = builtIn<Kind::mapType>({builtIn<Kind::stringType>(), builtIn<Kind::i64Type>()});
-
-std::string problemOf(const std::function<void()>& call) {
-  try {
-    call();
-  } catch (const std::exception& problem) {
-    return problem.what();
-  }
-  return "";
-}
 
 TEST(TypeRecords, Order) {
   CompressionSpecStruct negative{{}, -1, 5, {}}, none, zero{{}, 0, 0, {}};

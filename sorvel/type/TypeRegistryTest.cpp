@@ -14,18 +14,10 @@ namespace {
 
 using protocol::test::bytes;
 using protocol::test::hex;
+using protocol::test::problemOf;
 
 constexpr StandardProtocol kProtocols[] = {StandardProtocol::Binary, StandardProtocol::Compact,
                                            StandardProtocol::SimpleJson};
-
-std::string problemOf(const std::function<void()>& call) {
-  try {
-    call();
-  } catch (const std::exception& problem) {
-    return problem.what();
-  }
-  return "";
-}
 
 const TypeRegistry& registry() { return detail::getGeneratedTypeRegistry(); }
 

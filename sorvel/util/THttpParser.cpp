@@ -34,10 +34,6 @@ bool endsWithNoCase(std::string_view text, std::string_view suffix) {
   return text.size() >= suffix.size() && startsWithNoCase(text.substr(text.size() - suffix.size()), suffix);
 }
 
-std::string_view skipBlanks(std::string_view text) {
-  return text.substr(std::min(text.find_first_not_of(" \t\r\n"), text.size()));
-}
-
 // Whatever breaks a line would be taken for further headers.
 void requireOneLine(std::string_view key, std::string_view value) {
   auto breaksLine = [](std::string_view text) {
@@ -149,9 +145,9 @@ void THttpParser::parseLine(std::string_view line) {
 }
 
 void THttpParser::parseChunkSize(std::string_view line) {
-  std::string_view size = skipBlanks(line.substr(0, line.find(';')));
+  std::string_view size = tavrin::trimLeadingSpace(line.substr(0, line.find(';')));
   auto [end, error] = std::from_chars(size.data(), size.data() + size.size(), contentLength_, 16);
-  if (error != std::errc() || !skipBlanks({end, size.data() + size.size()}).empty()) {
+  if (error != std::errc() || !tavrin::trimLeadingSpace({end, size.data() + size.size()}).empty()) {
     raise(TTransportException::CORRUPTED_DATA, fmt::format("Bad chunk size: {}", line));
   }
   state_ = contentLength_ ? PARSE_CONTENT : PARSE_TRAILER;
@@ -218,7 +214,7 @@ bool THttpClientParser::parseStatusLine(std::string_view line) {
 void THttpClientParser::parseHeaderLine(std::string_view line) {
   size_t colon = line.find(':');
   if (colon == std::string_view::npos) return;
-  std::string_view value = skipBlanks(line.substr(colon + 1));
+  std::string_view value = tavrin::trimLeadingSpace(line.substr(colon + 1));
   readHeaders_.emplace(line.substr(0, colon), value);
 
   if (startsWithNoCase(line, "Transfer-Encoding")) {

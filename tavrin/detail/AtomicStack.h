@@ -11,16 +11,25 @@ class AtomicStack {
  public:
   constexpr AtomicStack() = default;
 
-  void push(T* element) noexcept { push(element, element); }
+  // Both answer whether the stack was empty. The elements may be gone when they return.
+  bool push(T* element) noexcept { return push(element, element); }
   // A chain, whose last element's link is overwritten.
-  void push(T* first, T* last) noexcept {
-    last->*next = head_.load(std::memory_order_relaxed);
-    while (!head_.compare_exchange_weak(last->*next, first, std::memory_order_release, std::memory_order_relaxed)) {
-    }
+  bool push(T* first, T* last) noexcept {
+    T* head = head_.load(std::memory_order_relaxed);
+    do {
+      last->*next = head;
+    } while (!head_.compare_exchange_weak(head, first, std::memory_order_release, std::memory_order_relaxed));
+    return !head;
   }
 
   // The chain, the newest first.
   T* takeAll() noexcept { return head_.exchange(nullptr, std::memory_order_acquire); }
+  // The chain, the oldest first.
+  T* takeAllOldestFirst() noexcept {
+    T* oldestFirst = nullptr;
+    if (!empty()) forEach(takeAll(), [&](T& element) { element.*next = std::exchange(oldestFirst, &element); });
+    return oldestFirst;
+  }
   bool empty() const noexcept { return !head_.load(std::memory_order_relaxed); }
 
   // The function may free the element, or put it elsewhere.

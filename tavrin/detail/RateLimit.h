@@ -6,7 +6,7 @@
 
 namespace tavrin::detail {
 
-// Gates for messages that could flood a log; one static object for each message. Any thread may ask.
+// Gates for what could come too often, such as messages in a log: one object for each. Any thread may ask.
 
 // Opens for the 1st occasion, the one `period` later, and so on.
 class OneIn {

@@ -34,15 +34,15 @@ FiberManager::FiberManager(std::shared_ptr<EventLoopDriver> driver, Options opti
 FiberManager::~FiberManager() {
   driver_->attachManager(nullptr);
   while (!fiberPool_.empty()) destroyPooledFiber();
-  remoteTasks_.takeAll([](RemoteTask& task) { delete &task; });
+  remoteTasks_.forEach(remoteTasks_.takeAll(), [](RemoteTask& task) { delete &task; });
 }
 
 template <typename T, T* T::*next>
-void FiberManager::pushRemote(RemoteStack<T, next>& stack, T& object) {
+void FiberManager::pushRemote(tavrin::detail::AtomicStack<T, next>& stack, T& object) {
   // The loop may run the object before it is told to, and then be destroyed with this manager.
   std::shared_ptr<EventLoopDriver> driver = driver_;
   Executor::KeepAlive loop = driver->keepLoop();
-  if (stack.push(object)) driver->scheduleRunThreadSafe();
+  if (stack.push(&object)) driver->scheduleRunThreadSafe();
 }
 
 void FiberManager::enqueueRemoteReady(Fiber& fiber) { pushRemote(remoteReady_, fiber); }
@@ -69,8 +69,8 @@ void FiberManager::runFibers() {
   numUncaughtExceptions_ = std::uncaught_exceptions();
   isLoopScheduled_ = true;
 
-  remoteReady_.takeAll([this](Fiber& fiber) { readyFibers_.push_back(fiber); });
-  remoteTasks_.takeAll([this](RemoteTask& task) { startTask(task); });
+  remoteReady_.forEach(remoteReady_.takeAllOldestFirst(), [this](Fiber& fiber) { readyFibers_.push_back(fiber); });
+  remoteTasks_.forEach(remoteTasks_.takeAllOldestFirst(), [this](RemoteTask& task) { startTask(task); });
   while (Fiber* fiber = readyFibers_.pop_front()) runFiber(*fiber);
 
   isLoopScheduled_ = false;

@@ -13,11 +13,11 @@
 #include "tavrin/Function.h"
 #include "tavrin/TextRange.h"
 #include "tavrin/Try.h"
+#include "tavrin/detail/AtomicStack.h"
 #include "tavrin/detail/IntrusiveList.h"
 #include "tavrin/fibers/EventLoopDriver.h"
 #include "tavrin/fibers/Fiber.h"
 #include "tavrin/fibers/GuardPageAllocator.h"
-#include "tavrin/fibers/RemoteStack.h"
 
 namespace tavrin::fibers {
 
@@ -122,7 +122,7 @@ class FiberManager : public Executor {
   };
 
   template <typename T, T* T::*next>
-  void pushRemote(RemoteStack<T, next>& stack, T& object);
+  void pushRemote(tavrin::detail::AtomicStack<T, next>& stack, T& object);
   void enqueueRemoteReady(Fiber& fiber);
   void enqueueReady(Fiber& fiber);
   size_t noteStackUse(size_t use) noexcept { return stackHighWater_ = std::max(stackHighWater_, use); }
@@ -158,8 +158,8 @@ class FiberManager : public Executor {
   tavrin::detail::IntrusiveList<ExecutionObserver, ExecutionObserver> executionObservers_;
   Function<void(std::exception_ptr, TextRange)> exceptionHandler_;
 
-  RemoteStack<Fiber, &Fiber::nextRemoteReady_> remoteReady_;
-  RemoteStack<RemoteTask, &RemoteTask::next> remoteTasks_;
+  tavrin::detail::AtomicStack<Fiber, &Fiber::nextRemoteReady_> remoteReady_;
+  tavrin::detail::AtomicStack<RemoteTask, &RemoteTask::next> remoteTasks_;
 
   // Of the code that called runFibers().
   int numUncaughtExceptions_ = 0;

@@ -144,6 +144,10 @@ TEST(JsonRead, Lines) {
   EXPECT_EQ(linesOf(lines, twice.at("a")), Lines(0, 0));
   EXPECT_EQ(linesOf(lines, twice.at("a").at(0)), Lines(0, 2));
   EXPECT_EQ(lines.size(), 3u);
+
+  lines.clear();
+  const dynamic late = parseJsonTextWithLines("[1\n,2]", &lines);
+  EXPECT_EQ(linesOf(lines, late.at(0)), Lines(0, 1));
 }
 
 TEST(JsonRead, StripsComments) {

@@ -297,6 +297,7 @@ dynamic ParseInput::readNumber() {
   if (options_.numbersAsText) return number;
   if (isDouble) return parseNumber<double>(number);
 
+  // For the line map: an integer in an array counts as standing where the blanks behind it end.
   skipBlanks();
   if (options_.bigIntegersAsDouble && !fitsInt64(magnitude, negative)) return parseNumber<double>(number);
   return parseNumber<int64_t>(number);

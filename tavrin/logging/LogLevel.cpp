@@ -9,6 +9,7 @@
 #include <fmt/format.h>
 
 #include "tavrin/Conv.h"
+#include "tavrin/String.h"
 
 namespace tavrin {
 namespace {
@@ -41,7 +42,7 @@ std::string_view unwrapped(std::string_view text) {
 
 LogLevel parseLogLevel(TextRange text) {
   std::string lowered = text.str();
-  std::transform(lowered.begin(), lowered.end(), lowered.begin(), [](unsigned char c) { return std::tolower(c); });
+  lowercaseAsciiInPlace(lowered.data(), lowered.size());
   std::string_view name = unwrapped(lowered);
 
   for (auto& [known, level] : kNames) {

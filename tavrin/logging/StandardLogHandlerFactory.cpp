@@ -1,7 +1,6 @@
 #include "tavrin/logging/StandardLogHandlerFactory.h"
 
 #include <exception>
-#include <optional>
 #include <stdexcept>
 #include <vector>
 
@@ -29,7 +28,7 @@ std::shared_ptr<StandardLogHandler> StandardLogHandlerFactory::buildHandler(Text
                                                                             WriterFactory* writerFactory,
                                                                             const HandlerConfig::Options& options) {
   auto formatterFactory = formatterFactoryFor(options);
-  std::optional<LogLevel> level;
+  LogLevel level = LogLevel::NONE;
   LogLevel syncLevel = LogLevel::MAX_LEVEL;
   std::vector<std::string> errors;
   auto readLevel = [&](const std::string& name, const std::string& value, auto& result) {
@@ -62,7 +61,7 @@ std::shared_ptr<StandardLogHandler> StandardLogHandlerFactory::buildHandler(Text
   auto formatter = formatterFactory->newFormatter(writer);
   auto handler = std::make_shared<StandardLogHandler>(HandlerConfig(type.str(), options), std::move(formatter),
                                                       std::move(writer), syncLevel);
-  if (level) handler->setLevel(*level);
+  handler->setLevel(level);
   return handler;
 }
 

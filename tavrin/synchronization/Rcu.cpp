@@ -1,6 +1,5 @@
 #include "tavrin/synchronization/Rcu.h"
 
-#include <chrono>
 #include <utility>
 
 #include "tavrin/Executor.h"
@@ -9,8 +8,6 @@
 
 namespace tavrin {
 namespace {
-
-constexpr int64_t kAdvancePeriod = 3200;
 
 // A reader's word: how deep its sections nest, and the epoch in which the outermost began.
 constexpr uint64_t kDepth = UINT32_MAX;
@@ -67,11 +64,7 @@ void rcu_domain::exitReader() {
 
 void rcu_domain::deferCallback(Function<void()> callback) {
   pending_->nodes.push(new Node{std::move(callback), nullptr});
-  const int64_t now =
-      std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now().time_since_epoch())
-          .count();
-  int64_t last = lastAdvance_.load(std::memory_order_relaxed);
-  if (now > last + kAdvancePeriod && lastAdvance_.compare_exchange_strong(last, now)) tryAdvanceEpoch();
+  if (advanceGate_.open()) tryAdvanceEpoch();
 }
 
 void rcu_domain::tryAdvanceEpoch() {

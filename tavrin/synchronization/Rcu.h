@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -8,6 +9,7 @@
 #include "tavrin/Function.h"
 #include "tavrin/ThreadLocal.h"
 #include "tavrin/detail/AtomicStack.h"
+#include "tavrin/detail/RateLimit.h"
 
 namespace tavrin {
 
@@ -68,8 +70,8 @@ class rcu_domain {
   Nodes orphans_;  // of threads that ended
 
   std::mutex advancing_;
-  Node* queues_[2] = {};                 // retired in this epoch, and in the last
-  std::atomic<int64_t> lastAdvance_{0};  // by a retirement; steady clock, ms
+  Node* queues_[2] = {};                                          // retired in this epoch, and in the last
+  detail::OncePer advanceGate_{std::chrono::milliseconds(3200)};  // for retirements
 };
 
 // A read section for the scope.

@@ -29,8 +29,7 @@ class AdbDevice {
  private:
   class RunningStart;
 
-  // The exit status; nothing when it never exited by itself. Unless it is 0, problem_ tells what went
-  // wrong.
+  // The exit status; nothing when it never exited by itself. Unless it is 0, problem_ tells what went wrong.
   std::optional<int> runAdbCommand(const std::vector<std::string>& arguments);
   std::vector<std::string> forDevice(const std::vector<std::string>& arguments) const;
   // The port that the service listens on; 0 when it doesn't, and problem_ tells why.

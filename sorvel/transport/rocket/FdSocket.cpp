@@ -73,7 +73,7 @@ tavrin::Try<SocketFds> populatePayloadReceivedFds(AsyncTransport* transport, int
   const size_t count = received.size();
   const int64_t number = received.empty() ? SocketFds::kNoSeqNum : received.sequenceNumber();
   if (std::cmp_equal(count, numFds) && number == fdSeqNum) return tavrin::Try<SocketFds>(std::move(received));
-  return refuse(fmt::format("`{}` got {} FDs with seq num {}, but expected {} / {}", "popReceivedFdsFromSocket", count,
+  return refuse(fmt::format("`popReceivedFdsFromSocket` got {} FDs with seq num {}, but expected {} / {}", count,
                             number, numFds, fdSeqNum));
 }
 

@@ -44,10 +44,7 @@ class ObserverManager::CurrentQueue {
       FLAGS_observer_manager_pool_size = 1;
     }
     auto undo = makeGuard([this] { stop(); });
-    for (int i = 0; i < FLAGS_observer_manager_pool_size; ++i) {
-      threads_.reserve(i + 1);
-      threads_.emplace_back([i] { work(i); });
-    }
+    for (int i = 0; i < FLAGS_observer_manager_pool_size; ++i) threads_.emplace_back([i] { work(i); });
     undo.dismiss();
   }
   CurrentQueue(const CurrentQueue&) = delete;

@@ -1,3 +1,4 @@
+#define XXH_INLINE_ALL  // a program that loads us may have an xxHash of its own
 #include "sorvel/transport/rocket/payload/ChecksumPayloadSerializerStrategy.h"
 
 #include <stdexcept>
