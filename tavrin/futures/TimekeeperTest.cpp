@@ -83,9 +83,12 @@ TEST(HeapTimekeeper, FiresInOrder) {
 
 TEST(DefaultTimekeeper, KeepsTheTime) {
   EXPECT_EQ(futures::afterDelay(1ms).get(), Unit());
-  std::atomic<std::thread::id> ranOn;
-  futures::afterDelayInline(1ms).thenValue([&](Unit) { ranOn = std::this_thread::get_id(); }).get();
-  EXPECT_NE(ranOn.load(), std::this_thread::get_id());
+  // Where the delay is over before the continuation is attached, the continuation runs here: then wait longer.
+  std::atomic<std::thread::id> ranOn = std::this_thread::get_id();
+  for (auto delay = 1ms; ranOn.load() == std::this_thread::get_id(); delay *= 2) {
+    ASSERT_LT(delay, 5s);
+    futures::afterDelayInline(delay).thenValue([&](Unit) { ranOn = std::this_thread::get_id(); }).get();
+  }
   EXPECT_NE(dynamic_cast<HeapTimekeeper*>(detail::getTimekeeperSingleton().get()), nullptr);
 }
 
