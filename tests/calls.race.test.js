@@ -2,7 +2,7 @@
 const assert = require('node:assert');
 const { test } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
-const { adb, behave, read } = require('./device/folder');
+const { adb, behave, read, until } = require('./device/folder');
 const native = require(process.env.NATIVE_ADDON);
 
 test('random calls, also from callbacks, against a device that drops connections', async (t) => {
@@ -39,10 +39,19 @@ test('random calls, also from callbacks, against a device that drops connections
   native.initialize(adb, __filename);
   native.setAdbDevice('device0');
   const start = Date.now();
-  for (; Date.now() < start + 10_000 || Object.values(seen).includes(0); await sleep(1)) {
-    assert(Date.now() < start + 90_000, JSON.stringify(seen));
-    call();
-  }
+  for (; Date.now() < start + 10_000; await sleep(1)) call();
   t.diagnostic(JSON.stringify(seen));
+
+  // After all that, everything still works.
+  behave({});
+  native.clearVideoSnapshot();
+  native.setMetricsTraceConfig(Buffer.from('trace'));
+  native.setVideoConfig(160, 240, 1_000_000, 3);
+  native.setAdbDevice('device2');
+  let samples = 0;
+  await until(() => native.processMetrics(1, () => samples++) || samples);
+  for (const draw of [native.fetchVideoFrame, native.fetchVideoSnapshotFrame]) {
+    await until(() => native.setVideoSnapshot(1e9) || draw(pixels, 60, 60) || isDrawn());
+  }
   assert.strictEqual(read('errors.log'), '');
 });

@@ -73,12 +73,17 @@ test('a snapshot shows the picture of the time asked for', async () => {
 
   // The recording may be some pictures behind.
   while ((await shownAt(start + 1000)) !== 89) native.clearVideoSnapshot();
+  // On a busy machine, pictures are left out of the recording.
+  const recorded = [89];
+  while (recorded[0] > 20) {
+    const before = await shownAt(start + recorded[0] / frameRate - 0.001);
+    assert(before < recorded[0], `${before} before ${recorded[0]}`);
+    recorded.unshift(before);
+  }
   for (const asked of [89, 20, 21, 70, 59]) {
-    // On a busy machine, pictures are left out of the recording.
-    const shown = await shownAt(start + (asked + 0.5) / frameRate);
-    assert(shown <= asked && shown > asked - 15, `${shown} in place of ${asked}`);
-    assert.strictEqual(await shownAt(start + shown / frameRate + 0.001), shown);
-    assert((await shownAt(start + shown / frameRate - 0.001)) < shown);
+    const expected = recorded.findLast((picture) => picture <= asked);
+    assert.strictEqual(await shownAt(start + (asked + 0.5) / frameRate), expected);
+    assert.strictEqual(await shownAt(start + expected / frameRate + 0.001), expected);
   }
 
   // It stays when the device goes.

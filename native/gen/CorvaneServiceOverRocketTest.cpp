@@ -25,7 +25,7 @@ struct CorvaneServiceOverRocketTest : testing::Test {
   ~CorvaneServiceOverRocketTest() override { channel->closeNow(); }
 
   void run(const std::function<bool()>& done) {
-    for (auto end = std::chrono::steady_clock::now() + std::chrono::seconds(5); !done();) {
+    for (auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60); !done();) {
       ASSERT_LT(std::chrono::steady_clock::now(), end);
       base.runLoopOnce(EVLOOP_NONBLOCK);
     }

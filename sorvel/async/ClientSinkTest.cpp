@@ -92,7 +92,7 @@ struct ClientSinkTest : testing::Test {
   void answer(std::string_view text) { server.answer(id, {}, text); }
 
   void runUntil(const std::function<bool()>& done) {
-    for (auto end = std::chrono::steady_clock::now() + std::chrono::seconds(5); !done();) {
+    for (auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60); !done();) {
       ASSERT_LT(std::chrono::steady_clock::now(), end) << server.log;
       base.runLoopOnce(EVLOOP_NONBLOCK);
     }

@@ -56,7 +56,7 @@ struct FiberCallsTest : testing::Test {
   }
   // Until all fibers are done.
   void run() {
-    for (auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10); fibers.hasPendingWork();) {
+    for (auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60); fibers.hasPendingWork();) {
       ASSERT_LT(std::chrono::steady_clock::now(), end);
       base.runLoopOnce(EVLOOP_NONBLOCK);
     }

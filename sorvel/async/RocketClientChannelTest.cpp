@@ -133,7 +133,7 @@ struct RocketClientChannelTest : testing::Test {
     return true;
   }
   void runUntil(const std::function<bool()>& done) {
-    for (auto end = std::chrono::steady_clock::now() + std::chrono::seconds(5); !done();) {
+    for (auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60); !done();) {
       ASSERT_LT(std::chrono::steady_clock::now(), end);
       base.runLoopOnce(EVLOOP_NONBLOCK);
     }

@@ -84,10 +84,9 @@ void consume(Round& round) {
 }
 
 TEST(FutureRace, ResultAgainstContinuation) {
-  constexpr int kRounds = 1000;
   ran = 0;
-  raceRounds<Round>(kRounds, produce, consume);
-  EXPECT_EQ(ran, kRounds * kPairs);
+  int rounds = raceRounds<Round>(1000, produce, consume);
+  EXPECT_EQ(ran, rounds * kPairs);
 }
 
 TEST(FutureRace, ResultAgainstDrop) {

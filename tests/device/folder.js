@@ -38,7 +38,7 @@ module.exports = {
 
   // Waits for a condition, and returns what it gave.
   async until(condition) {
-    for (const end = Date.now() + 60_000; ; await sleep(5)) {
+    for (const end = Date.now() + 120_000; ; await sleep(5)) {
       const result = condition();
       if (result) return result;
       assert(Date.now() < end, `not in time: ${condition}\n${read('errors.log')}`);

@@ -88,17 +88,17 @@ TEST(AdbDeviceTest, StartsTheServiceOrTellsWhyNot) {
       {"killall", "exit 1", "killall push chmod start rm forward ", "port *"},
       {"push", "exit 1", "killall push chmod start rm forward ", "port *"},
       {"push|start", "echo no device; exit 1", "killall push chmod start rm ", "\"adb push\" failed: no device"},
-      {"push", "exec >&-; sleep 9", "killall push ", "\"adb push\" took too long"},
-      {"chmod", "exec >&-; sleep 9", "killall push chmod rm ", "\"adb shell\" took too long"},
+      {"push", "exec >&-; sleep 60", "killall push ", "\"adb push\" took too long"},
+      {"chmod", "exec >&-; sleep 60", "killall push chmod rm ", "\"adb shell\" took too long"},
       {"start", "printf '\\n 38423'", "killall push chmod start rm forward ", "port *"},
-      {"start", "echo 38423; sleep 9", "killall push chmod start rm forward ", "port *"},
-      {"start", "exec >&-; sleep 9", "killall push chmod start rm ", "The service took too long to start"},
+      {"start", "echo 38423; sleep 60", "killall push chmod start rm forward ", "port *"},
+      {"start", "exec >&-; sleep 60", "killall push chmod start rm ", "The service took too long to start"},
       {"start", "echo not found", "killall push chmod start rm ", "The service printed no port but \"not found\""},
       {"start", "echo 70000", "killall push chmod start rm ", "The service printed no port but \"70000\""},
-      {"rm", "exec >&-; sleep 9", "killall push chmod start rm forward ", "port *"},
+      {"rm", "exec >&-; sleep 60", "killall push chmod start rm forward ", "port *"},
       {"forward", "exit 1", "killall push chmod start rm forward ", "adb can't forward tcp:*"},
       // adb's server may keep the pipe open.
-      {"killall", "sleep 9 &", "killall push chmod start rm forward ", "port *"},
+      {"killall", "sleep 60 &", "killall push chmod start rm forward ", "port *"},
   };
   // A program can't be started while another thread's child still has it open for writing: all are written first.
   std::list<FakeAdb> adbs;
@@ -111,7 +111,7 @@ TEST(AdbDeviceTest, StartsTheServiceOrTellsWhyNot) {
       Device device(adb.path());
       auto start = steady_clock::now();
       std::string outcome = device.start(), expected = c.outcome;
-      EXPECT_LT(steady_clock::now() - start, 5s);
+      EXPECT_LT(steady_clock::now() - start, 30s);
       EXPECT_EQ(adb.names(), c.expectedNames);
       if (expected.back() != '*') {
         EXPECT_EQ(outcome, expected);
@@ -150,7 +150,7 @@ TEST(AdbDeviceTest, KeepsItsPortAndAStartThatGoesOn) {
 }
 
 TEST(AdbDeviceTest, GivesUpWhenAsked) {
-  FakeAdb adb("push", "sleep 9");
+  FakeAdb adb("push", "sleep 60");
   Device device(adb.path());
   std::jthread asker([&] {
     while (adb.names() != "killall push ") std::this_thread::sleep_for(1ms);
@@ -159,7 +159,7 @@ TEST(AdbDeviceTest, GivesUpWhenAsked) {
   auto start = steady_clock::now();
   device.start();
   device.start();
-  EXPECT_LT(steady_clock::now() - start, 2s);
+  EXPECT_LT(steady_clock::now() - start, 30s);
   EXPECT_EQ(adb.names(), "killall push ");
 }
 

@@ -74,12 +74,13 @@ TEST_F(VideoSessionRaceTest, KeepsItsPicturesWhenTheStreamEndsAndGoesOn) {
   base.runLoopIgnoringKeepAlive();
   EXPECT_EQ(shown(*session), 3);
   show(*session, 200);
-  // The recording follows at its own pace.
+  // The recording follows at its own pace, and so does what a snapshot shows of it.
+  std::chrono::milliseconds patience(10);
   EXPECT_TRUE(video_test::soon([&] {
     auto snapshot = session->createSnapshot();
     if (!snapshot) return false;
     snapshot->setTargetTime(101);
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    std::this_thread::sleep_for(patience *= 2);
     return video_test::fetchNumber([&](auto... to) { snapshot->fetchFrame(to...); }) == 2;
   }));
   EXPECT_EQ(server.cancels, 0);

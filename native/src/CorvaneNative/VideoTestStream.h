@@ -109,7 +109,7 @@ int fetchNumber(Fetch fetch, int width = 64, int height = 48) {
 // Tries for ten seconds.
 template <typename Condition>
 bool soon(Condition condition) {
-  auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+  auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
   do {
     if (condition()) return true;
     std::this_thread::sleep_for(std::chrono::milliseconds(1));

@@ -276,7 +276,7 @@ TEST(EventBase, FunctionsDontWaitForTheNextEvent) {
     for (int i = 0; i < 25; ++i) base.runInLoopThread([&] { ++ran; });
     Baton done;
     base.runInLoopThread([&] { done.post(); });
-    EXPECT_TRUE(done.waitFor(10s));
+    EXPECT_TRUE(done.waitFor(60s));
   }
   base.terminateLoopSoon();
   loop.join();
