@@ -287,9 +287,9 @@ uint64_t dynamic::hash() const {
     case Kind::Boolean:
       return asBool() ? ~uint64_t{0} : 0;
     case Kind::Int64:
-      return hash::mix64(static_cast<uint64_t>(asInt64()));
     case Kind::Double: {
-      const double value = asDouble();
+      // An integer that no double holds equals the nearest one.
+      const double value = isInt64() ? static_cast<double>(asInt64()) : asDouble();
       int64_t integer;
       return hash::mix64(isInteger(value, integer) ? static_cast<uint64_t>(integer) : std::bit_cast<uint64_t>(value));
     }

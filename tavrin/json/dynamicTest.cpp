@@ -50,6 +50,10 @@ TEST(Dynamic, EqualityAndHash) {
   EXPECT_EQ(dynamic(1), dynamic(1.0));
   EXPECT_EQ(dynamic(1).hash(), dynamic(1.0).hash());
   EXPECT_EQ(dynamic(0.0).hash(), dynamic(-0.0).hash());
+  for (auto [integer, nearest] : {std::pair((int64_t{1} << 53) + 1, 0x1p53), {kMax, 0x1p63}, {kMin + 1, -0x1p63}}) {
+    EXPECT_EQ(dynamic(integer), dynamic(nearest));
+    EXPECT_EQ(dynamic(integer).hash(), dynamic(nearest).hash());
+  }
   EXPECT_FALSE(dynamic(NAN) == dynamic(NAN));
   EXPECT_FALSE(dynamic(true) == dynamic(1));
   EXPECT_FALSE(dynamic("1") == dynamic(1));
