@@ -34,6 +34,12 @@ const char* memrchr(const char* begin, int c, size_t size);
 void escapeCString(TextRange text, std::string& out);
 void lowercaseAsciiInPlace(char* text, size_t length);
 
+// 0 to 15, in either case; -1 for other characters.
+constexpr int hexDigitValue(char c) {
+  if (c >= '0' && c <= '9') return c - '0';
+  const int lower = c | 0x20;
+  return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
+}
 // "0a1b…", two digits a byte.
 std::string hexlify(ByteRange bytes);
 void hexlify(ByteRange bytes, std::string& out);

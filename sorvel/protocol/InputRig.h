@@ -28,7 +28,7 @@ inline std::string bytes(std::string_view hex) {
   int digits = 0, value = 0;
   for (char c : hex) {
     if (c == ' ') continue;
-    value = value << 4 | (c <= '9' ? c - '0' : (c | 0x20) - 'a' + 10);
+    value = value << 4 | tavrin::hexDigitValue(c);
     if (++digits % 2 == 0) result += static_cast<char>(value), value = 0;
   }
   return result;

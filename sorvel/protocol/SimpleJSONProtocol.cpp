@@ -1,7 +1,6 @@
 #include "sorvel/protocol/SimpleJSONProtocol.h"
 
 #include <algorithm>
-#include <cctype>
 #include <charconv>
 #include <cmath>
 #include <limits>
@@ -368,8 +367,8 @@ char SimpleJSONProtocolReader::readByteEscape() {
   int value = 0;
   for (int i = 0; i < 2; ++i) {
     char digit = in_.read<char>();
-    if (!std::isxdigit(static_cast<uint8_t>(digit))) raiseExpectedHexDigit(digit);
-    value = value << 4 | (digit <= '9' ? digit - '0' : (digit | 0x20) - 'a' + 10);
+    if (tavrin::hexDigitValue(digit) < 0) raiseExpectedHexDigit(digit);
+    value = value << 4 | tavrin::hexDigitValue(digit);
   }
   return static_cast<char>(value);
 }

@@ -117,7 +117,7 @@ void THttpParser::parseLine(std::string_view line) {
       if (!line.empty()) {
         if (std::exchange(expectStatusLine_, false)) {
           statusOk_ = parseStatusLine(line);
-        } else {
+        } else if (statusOk_) {
           parseHeaderLine(line);
         }
       } else if (!statusOk_) {

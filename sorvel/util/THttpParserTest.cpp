@@ -45,7 +45,9 @@ TEST(HttpParser, Responses) {
       {ok + "content-length:   12\r\nown: first\r\nown: second\r\n\r\nhello, world", "[hello, world]first"},
       {ok + "Content-Length: 5\r\nConnection: close\r\n\r\nhello" + ok + "Content-Length: 2\r\n\r\nhi",
        "[hello]closed[hi]closed"},
-      {"HTTP/1.1 100 Continue\r\nown: interim\r\n\r\n" + ok + "Content-Length: 1\r\n\r\nx", "[x]interim"},
+      {"HTTP/1.1 100 Continue\r\nown: interim\r\nConnection: close\r\n\r\n" + ok +
+           "own: final\r\nContent-Length: 1\r\n\r\nx",
+       "[x]final"},
       {ok + "Content-Length: 12\r\n\r\nhello", " needs 7"},
       {ok + "Content-Length: 0\r\n\r\n", "[]"},
       {ok + "\r\n", "[]"},

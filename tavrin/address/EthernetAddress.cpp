@@ -5,15 +5,10 @@
 #include <fmt/format.h>
 
 #include "tavrin/IPv6Address.h"
+#include "tavrin/String.h"
 
 namespace tavrin {
 namespace {
-
-int hexValue(char c) {
-  if (c >= '0' && c <= '9') return c - '0';
-  c |= 0x20;
-  return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
 
 bool isSeparator(char c) { return c == ':' || c == '-'; }
 
@@ -34,11 +29,11 @@ const char* EthernetAddress::parseOrExplain(TextRange text) {
   for (size_t i = 0; i < bytes.size(); ++i) {
     if (i > 0 && p != text.end() && isSeparator(*p)) ++p;
     if (p == text.end()) return kTooShort;
-    int value = hexValue(*p++);
+    int value = hexDigitValue(*p++);
     if (value < 0) return kNotHex;
     if (p != text.end()) {
       // An octet of one digit ends with its separator.
-      if (int low = hexValue(*p); low >= 0) {
+      if (int low = hexDigitValue(*p); low >= 0) {
         value = value * 16 + low;
       } else if (!isSeparator(*p)) {
         return kNotHex;

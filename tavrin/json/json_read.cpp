@@ -4,6 +4,7 @@
 
 #include "tavrin/Conv.h"
 #include "tavrin/Exceptions.h"
+#include "tavrin/String.h"
 #include "tavrin/Unicode.h"
 #include "tavrin/json/StringScan.h"
 #include "tavrin/json/json.h"
@@ -258,15 +259,9 @@ uint32_t ParseInput::readHex4() {
   if (text_.size() < 4) fail("expected 4 hex digits");
   uint32_t value = 0;
   for (size_t i = 0; i < 4; ++i) {
-    const char digit = text_[i];
-    const char lower = static_cast<char>(digit | 0x20);
-    if (isDigit(digit)) {
-      value = value << 4 | static_cast<uint32_t>(digit - '0');
-    } else if (lower >= 'a' && lower <= 'f') {
-      value = value << 4 | static_cast<uint32_t>(lower - 'a' + 10);
-    } else {
-      fail("invalid hex digit");
-    }
+    const int digit = hexDigitValue(text_[i]);
+    if (digit < 0) fail("invalid hex digit");
+    value = value << 4 | static_cast<uint32_t>(digit);
   }
   skip(4);
   return value;
