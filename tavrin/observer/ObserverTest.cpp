@@ -86,6 +86,20 @@ TEST(ObserverTest, RemembersWhatAFutileComputationRead) {
   EXPECT_EQ(**value, 6);
 }
 
+TEST(ObserverTest, AnEqualValueLetsFormerDependenciesGo) {
+  SimpleObservable<int> source(1);
+  auto token = std::make_shared<int>(5);
+  auto value = makeValueObserver([source = source.getObserver(), token] {
+    auto inner = makeObserver([token] { return *token; });
+    return **source > 0 ? **inner : 0;
+  });
+  for (int i = 2; i < 6; ++i) {
+    source.setValue(i);
+    settle();
+  }
+  EXPECT_EQ(token.use_count(), 3);  // here, in the creator, and in the last inner observer
+}
+
 TEST(ObserverTest, TheFirstComputationsFailureReachesTheCaller) {
   EXPECT_THROW(makeObserver([]() -> int { throw std::out_of_range("first"); }), std::out_of_range);
   EXPECT_THROW(makeObserver([] { return std::shared_ptr<int>(); }), std::logic_error);

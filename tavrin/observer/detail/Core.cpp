@@ -62,12 +62,14 @@ bool Core::dependencyChanged(uint64_t version) {
 bool Core::compute(uint64_t version) {
   ObserverManager::DependencyRecorder recorder;
   VersionedData fresh;
+  bool failed = false;
   try {
     fresh = {creator_(), version, std::chrono::system_clock::now()};
     if (!fresh.data) throwException<std::logic_error>("Observer creator returned nullptr.");
   } catch (...) {
     TAVRIN_LOG(ERROR) << "Exception while refreshing Observer: " << describeException(std::current_exception());
     if (version_ == 0) throw;
+    failed = true;
     fresh.data = snapshot_.data;
   }
   const bool changed = fresh.data != snapshot_.data;
@@ -76,17 +78,17 @@ bool Core::compute(uint64_t version) {
     std::swap(snapshot_, fresh);
     versionLastChange_ = version;
   }
-  updateDependencies(recorder.release(), changed);
+  updateDependencies(recorder.release(), failed);
   return changed;
 }
 
-// What was read counts even when the value stayed, or the creator failed: it may be the reason. What wasn't read is
-// given up only with a new value.
-void Core::updateDependencies(Dependencies recorded, bool changed) {
+// What the creator read last, also when its value stayed. After a failure the former ones count too: it may not have come
+// to read them.
+void Core::updateDependencies(Dependencies recorded, bool failed) {
   for (auto& dependency : recorded) {
     if (dependencies_.insert(dependency).second) dependency->addDependent(weak_from_this());
   }
-  if (!changed || recorded.size() == dependencies_.size()) return;
+  if (failed || recorded.size() == dependencies_.size()) return;
   dependencies_.swap(recorded);
   for (auto& former : recorded) {
     if (!dependencies_.count(former)) former->removeStaleDependents();
