@@ -92,9 +92,13 @@ AsyncSocket::AsyncSocket(AsyncSocket* old)
       connectTimeout_(old->connectTimeout_),
       zeroCopyBuffers_(old->zeroCopyBuffers_.nextId()),
       tfoEnabled_(old->tfoEnabled_) {
+  DestroyGuard guard(old);  // its owner may hear that it closes
   observers_.takeObserversOf(old->observers_);
   ConstructorCallbacks::run(this);
   old->detachNetworkSocket();
+  // All that is left of the old socket's writes by now is what the system still reads.
+  zeroCopyBuffers_ = std::move(old->zeroCopyBuffers_);
+  retainedBufferBytes_ = std::exchange(old->retainedBufferBytes_, 0);
   TAVRIN_VLOG(5) << "move AsyncSocket(" << old << "->" << this << ", evb=" << eventBase_ << ", fd=" << fd_
                  << ", zeroCopyBufId=" << zeroCopyBuffers_.nextId() << ")";
   if (connecting() && updateEventRegistration(EventHandler::WRITE, 0) && connectTimeout_ > 0) {

@@ -1053,6 +1053,17 @@ TEST_F(AbleSocketTest, KeepsBuffersThatTheSystemStillReads) {
   EXPECT_EQ(writer.released, 4);
 }
 
+TEST_F(AbleSocketTest, BuffersThatTheSystemStillReadGoOnWithTheConnection) {
+  write("first");
+  socket.reset(new AbleSocket(AsyncSocket::UniquePtr(socket.release())));
+  EXPECT_EQ(writer.released, 0);
+  EXPECT_GT(socket->getRetainedBufferBytes(), 0u);
+  socket->readBySystem = {0};
+  socket->handleErrMessages();
+  EXPECT_EQ(writer.released, 1);
+  EXPECT_EQ(socket->getRetainedBufferBytes(), 0u);
+}
+
 TEST_F(AbleSocketTest, CopiesForAWhileWhenTheSystemIsShortOfRoom) {
   socket->setZeroCopyReenableThreshold(2);
   calls->calls = 0;
@@ -1140,7 +1151,8 @@ TEST_F(AsyncSocketTest, MovesWhileConnecting) {
 TEST_F(AsyncSocketTest, HandsItsDescriptorOver) {
   auto socket = makeConnected();
   socket->setReadCallback(&recorder);
-  auto next = AsyncSocket::newSocket(std::move(socket));
+  recorder.onEvent = [&](const std::string&) { socket.reset(); };
+  auto next = AsyncSocket::newSocket(socket.get());
   EXPECT_EQ(recorder.trace, "eof");
   next->setReadCallback(&recorder);
   ASSERT_EQ(::write(peer.fd(), "hello", 5), 5);

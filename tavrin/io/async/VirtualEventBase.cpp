@@ -55,9 +55,12 @@ void VirtualEventBase::keepAliveRelease() noexcept {
 }
 
 void VirtualEventBase::end() noexcept {
-  clearCobTimeouts();
-  while (destructionCallbacks_->runAll()) {
-  }
+  // What runs here may give the view work again. Whoever releases it after that comes back here.
+  keepAliveAcquire();
+  do {
+    clearCobTimeouts();
+  } while (destructionCallbacks_->runAll());
+  if (keepAlives_.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
   baseKeepAlive_.reset();
   // Another thread may destroy this object as soon as it hears.
   std::promise<void> ended = std::move(ended_);

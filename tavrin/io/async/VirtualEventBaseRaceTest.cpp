@@ -52,6 +52,22 @@ TEST(VirtualEventBase, EndsAfterItsLastUserWhileTheBaseRunsOn) {
   EXPECT_TRUE(ran);
 }
 
+TEST(VirtualEventBase, ItsEndWaitsForWorkThatComesMeanwhile) {
+  ScopedEventBaseThread thread;
+  std::string trace;
+  {
+    VirtualEventBase view(*thread.getEventBase());
+    view.runOnDestruction([&] {
+      view.runAfterDelay([&] { trace += '!'; }, 1);
+      view.add([&] {
+        trace += 'a';
+        view.runOnDestruction([&] { trace += 'b'; });
+      });
+    });
+  }
+  EXPECT_EQ(trace, "ab");
+}
+
 TEST(VirtualEventBase, TheLastUserLeavesDuringItsDestruction) {
   ScopedEventBaseThread thread;
   for (int i = 0; i < 1'000; ++i) {
