@@ -70,9 +70,12 @@ EventBase::Settings wheelSettings() {
 
 SemiFuture<Unit> EventBaseThreadTimekeeper::after(std::chrono::microseconds duration) {
   auto [callback, future] = WTCallback::create(eventBase_);
-  eventBase_.runInLoopThread([&eventBase = eventBase_, callback = std::move(callback), duration] {
-    callback->schedule(eventBase.timer(), std::chrono::ceil<std::chrono::milliseconds>(duration));
-  });
+  // Should the base be destroyed now, it must schedule the callback before it cancels all.
+  Executor::KeepAlive keepAlive(eventBase_);
+  eventBase_.runInLoopThread(
+      [&eventBase = eventBase_, keepAlive = std::move(keepAlive), callback = std::move(callback), duration] {
+        callback->schedule(eventBase.timer(), std::chrono::ceil<std::chrono::milliseconds>(duration));
+      });
   return std::move(future);
 }
 

@@ -65,6 +65,14 @@ TEST_P(TimekeeperTest, FutureWithDeadline) {
   slow.setValue(2);
 }
 
+TEST(EventBaseThreadTimekeeper, NoFutureOutlivesTheLoopUntold) {
+  auto eventBase = std::make_unique<EventBase>();
+  auto future = EventBaseThreadTimekeeper(*eventBase).after(1h);
+  eventBase.reset();
+  ASSERT_TRUE(future.isReady());
+  EXPECT_TRUE(std::move(future).getTry().hasException<FutureNoTimekeeper>());
+}
+
 // The order is the deadlines', at destruction too; of two with one deadline the later is first.
 TEST(HeapTimekeeper, FiresInOrder) {
   std::vector<int> order;

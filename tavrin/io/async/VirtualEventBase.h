@@ -16,7 +16,7 @@ class VirtualEventBase : public TimeoutManager, public SequencedExecutor {
  public:
   // Keeps the base until the view has ended.
   explicit VirtualEventBase(EventBase& base);
-  // Ends it and waits for that, unless destroy() was called. Not on the base's running thread then. What a destruction
+  // Ends it and waits for that, unless destroy() was called. Another thread must run the base then. What a destruction
   // callback threw ends the process.
   ~VirtualEventBase() override;
 
