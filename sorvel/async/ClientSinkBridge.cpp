@@ -3,7 +3,6 @@
 #include "sorvel/Exceptions.h"
 #include "sorvel/async/RequestClientCallbackWrapper.h"
 #include "sorvel/transport/rocket/Types.h"
-#include "tavrin/io/async/EventBase.h"
 #include "tavrin/logging/Log.h"
 
 namespace sorvel::detail {
@@ -21,7 +20,7 @@ void ClientSinkDeleter::operator()(ClientSinkBridge* bridge) const {
 
 SinkClientCallbackHolder ClientSinkBridge::create(RequestClientCallbackHolder callback) {
   return SinkClientCallbackHolder(new ClientSinkBridge(
-      std::make_unique<RequestClientCallbackWrapper<ClientPtr>>(std::move(callback), BufferOptions())));
+      std::make_unique<RequestClientCallbackWrapper<ClientSinkPtr>>(std::move(callback), BufferOptions())));
 }
 
 // ---- The client's side
@@ -33,7 +32,7 @@ void ClientSinkBridge::cancel(Result payload) {
 
 void ClientSinkBridge::cancelByClient() { cancel(Result(exception_wrapper(RocketException(ErrorCode::CANCELED)))); }
 
-tavrin::coro::Task<Result> ClientSinkBridge::sink(ClientPtr client, Items items) {
+tavrin::coro::Task<Result> ClientSinkBridge::sink(ClientSinkPtr client, Items items) {
   struct Release {
     void operator()(ClientSinkBridge* bridge) const { bridge->release(); }
   };
@@ -102,22 +101,6 @@ tavrin::coro::Task<std::optional<Result>> ClientSinkBridge::receive(uint64_t& cr
 
 // ---- The transport's side
 
-bool ClientSinkBridge::onFirstResponse(FirstResponsePayload&& response, tavrin::EventBase* base,
-                                       SinkServerCallback* server) {
-  auto callback = std::move(firstResponse_);
-  executor_ = tavrin::Executor::KeepAlive(base);
-  server_ = server;
-  addReference();
-  serverQueue_.wait(this);
-  callback->onFirstResponse(std::move(response), ClientPtr(this));
-  return true;
-}
-
-void ClientSinkBridge::onFirstResponseError(exception_wrapper error) {
-  std::exchange(firstResponse_, nullptr)->onFirstResponseError(std::move(error));
-  releaseServerSide();
-}
-
 bool ClientSinkBridge::onSinkRequestN(uint64_t n) {
   if (n > 0) clientQueue_.push(n);
   return true;
@@ -134,15 +117,7 @@ void ClientSinkBridge::end(Result&& result) {
   serverQueue_.close();
 }
 
-void ClientSinkBridge::consume() {
-  // The task may be done, and the bridge gone, before add() returns.
-  tavrin::Executor::KeepAlive executor = executor_;
-  executor->add(ServerTask(this));
-}
-
 void ClientSinkBridge::processServerMessages() {
-  // Closed here means that the sink ended after the task was queued: only this thread closes the items.
-  if (serverQueue_.isClosed()) return releaseServerSide();
   while (!serverQueue_.wait(this)) {
     for (ServerMessages messages = serverQueue_.getMessages(); !messages.empty(); messages.popFront()) {
       // The server may end the sink inside this call.
@@ -159,22 +134,6 @@ bool ClientSinkBridge::passOn(Result&& item) {
   if (!item.hasException()) return server_->onSinkComplete();
   server_->onSinkError(std::move(item.exception()));
   return false;
-}
-
-// The event base runs nothing any more, so nobody would answer the client either.
-void ClientSinkBridge::abandonServer() {
-  if (!serverQueue_.isClosed()) {
-    exception_wrapper lost(RocketException(ErrorCode::CANCELED));
-    std::exchange(server_, nullptr)->onSinkError(lost);
-    end(Result(std::move(lost)));
-  }
-  releaseServerSide();
-}
-
-void ClientSinkBridge::releaseServerSide() {
-  server_ = nullptr;
-  executor_.reset();
-  release();
 }
 
 }  // namespace sorvel::detail

@@ -1,7 +1,6 @@
 #include "sorvel/async/ClientStreamBridge.h"
 
 #include "sorvel/async/RequestClientCallbackWrapper.h"
-#include "tavrin/io/async/EventBase.h"
 
 namespace sorvel::detail {
 
@@ -12,7 +11,7 @@ void ClientStreamDeleter::operator()(ClientStreamBridge* bridge) const {
 
 StreamClientCallbackHolder ClientStreamBridge::create(RequestClientCallbackHolder callback,
                                                       const BufferOptions& options) {
-  return create(std::make_unique<RequestClientCallbackWrapper<ClientPtr>>(std::move(callback), options));
+  return create(std::make_unique<RequestClientCallbackWrapper<ClientStreamPtr>>(std::move(callback), options));
 }
 
 StreamClientCallbackHolder ClientStreamBridge::create(std::unique_ptr<FirstResponseCallback> callback) {
@@ -22,22 +21,6 @@ StreamClientCallbackHolder ClientStreamBridge::create(std::unique_ptr<FirstRespo
 void ClientStreamBridge::cancel() {
   requestN(kCancel);
   clientQueue_.close();
-}
-
-bool ClientStreamBridge::onFirstResponse(FirstResponsePayload&& response, tavrin::EventBase* base,
-                                         StreamServerCallback* server) {
-  auto callback = std::move(firstResponse_);
-  executor_ = tavrin::Executor::KeepAlive(base);
-  server_ = server;
-  addReference();
-  serverQueue_.wait(this);
-  callback->onFirstResponse(std::move(response), ClientPtr(this));
-  return true;
-}
-
-void ClientStreamBridge::onFirstResponseError(tavrin::exception_wrapper error) {
-  std::exchange(firstResponse_, nullptr)->onFirstResponseError(std::move(error));
-  releaseServerSide();
 }
 
 bool ClientStreamBridge::onStreamNext(StreamPayload&& payload) {
@@ -63,44 +46,19 @@ void ClientStreamBridge::onStreamComplete() {
   serverQueue_.close();
 }
 
-void ClientStreamBridge::consume() {
-  // The task may be done, and the bridge gone, before add() returns.
-  tavrin::Executor::KeepAlive executor = executor_;
-  executor->add(ServerTask(this));
-}
-
 void ClientStreamBridge::processServerMessages() {
-  // Closed here means that the stream ended after the task was queued: only this thread closes the credits.
-  if (serverQueue_.isClosed()) return releaseServerSide();
-
   uint64_t credits = 0;
   while (!serverQueue_.wait(this)) {
     for (ServerMessages messages = serverQueue_.getMessages(); !messages.empty(); messages.popFront()) {
-      if (messages.front() == kCancel) return cancelServer();
+      if (messages.front() == kCancel) {
+        std::exchange(server_, nullptr)->onStreamCancel();
+        return releaseServerSide();
+      }
       credits += static_cast<uint64_t>(messages.front());
     }
   }
   // The server may end the stream inside this call, and the bridge with it.
   if (credits > 0) server_->onStreamRequestN(credits);
-}
-
-void ClientStreamBridge::abandonServer() {
-  if (serverQueue_.isClosed()) {
-    releaseServerSide();
-  } else {
-    cancelServer();
-  }
-}
-
-void ClientStreamBridge::cancelServer() {
-  std::exchange(server_, nullptr)->onStreamCancel();
-  releaseServerSide();
-}
-
-void ClientStreamBridge::releaseServerSide() {
-  server_ = nullptr;
-  executor_.reset();
-  release();
 }
 
 }  // namespace sorvel::detail

@@ -5,6 +5,11 @@
 #include <memory>
 #include <utility>
 
+#include "sorvel/async/StreamCallbacks.h"
+#include "tavrin/ExceptionWrapper.h"
+#include "tavrin/Executor.h"
+#include "tavrin/io/async/EventBase.h"
+
 namespace sorvel::detail {
 
 // Messages taken from a queue, oldest first.
@@ -111,45 +116,70 @@ class BridgeQueue {
   std::atomic<uintptr_t> word_{kEmpty};
 };
 
-// Joins a client and a server that live on different threads: one queue to each, and the references that both hold.
-// Deletes itself, as a Derived, with the last reference; it is born with one.
-template <typename ClientConsumer, typename ClientMessage, typename ServerConsumer, typename ServerMessage,
-          typename Derived>
-class TwoWayBridge {
+// Joins the client of a stream or sink, on any threads, and the transport, on its connection's event base, with a queue
+// to each. Each side holds a reference: the server's goes with its end, the client's with the ClientPtr. The last one
+// deletes the bridge.
+template <typename ClientPtr, typename ClientCallback, typename ServerCallback, typename ClientConsumer,
+          typename ClientMessage, typename ServerMessage>
+class TwoWayBridge : public ClientCallback {
  public:
   using ClientMessages = MessageList<ClientMessage>;
   using ServerMessages = MessageList<ServerMessage>;
+  using FirstResponseCallback = FirstResponseClientCallback<ClientPtr>;
 
-  void addReference() { references_.fetch_add(1, std::memory_order_relaxed); }
   void release() {
-    if (references_.fetch_sub(1, std::memory_order_acq_rel) == 1) delete static_cast<Derived*>(this);
+    if (references_.fetch_sub(1, std::memory_order_acq_rel) == 1) delete this;
   }
 
  protected:
-  TwoWayBridge() = default;
-  ~TwoWayBridge() = default;
+  explicit TwoWayBridge(std::unique_ptr<FirstResponseCallback> callback) : firstResponse_(std::move(callback)) {}
+  ~TwoWayBridge() override = default;
+
+  // There are messages for the server: takes them, and waits for more unless one ends it. On the event base.
+  virtual void processServerMessages() = 0;
+  void releaseServerSide() {
+    server_ = nullptr;
+    executor_.reset();
+    release();
+  }
 
   BridgeQueue<ClientConsumer, ClientMessage> clientQueue_;
-  BridgeQueue<ServerConsumer, ServerMessage> serverQueue_;
+  BridgeQueue<TwoWayBridge, ServerMessage> serverQueue_;  // closed on the event base only
+  ServerCallback* server_ = nullptr;                      // the event base's
 
  private:
-  std::atomic<uint8_t> references_{1};
-};
+  friend class BridgeQueue<TwoWayBridge, ServerMessage>;
 
-// The server's consumer has a task like this on its executor while there are messages for it. A task that is dropped
-// unrun abandons the server instead.
-template <typename Bridge>
-class ServerTask {
- public:
-  explicit ServerTask(Bridge* bridge) : bridge_(bridge) {}
-  ServerTask(ServerTask&& other) noexcept : bridge_(std::exchange(other.bridge_, nullptr)) {}
-  ~ServerTask() {
-    if (bridge_) bridge_->abandonServer();
+  // As the consumer of the server's messages.
+  void consume() {
+    // The task may be done, and the bridge gone, before add() returns.
+    tavrin::Executor::KeepAlive executor = executor_;
+    executor->add([this] {
+      // The server's end may have come meanwhile.
+      if (serverQueue_.isClosed()) return releaseServerSide();
+      processServerMessages();
+    });
   }
-  void operator()() { std::exchange(bridge_, nullptr)->processServerMessages(); }
+  void canceled() { releaseServerSide(); }
 
- private:
-  Bridge* bridge_;
+  bool onFirstResponse(FirstResponsePayload&& response, tavrin::EventBase* base, ServerCallback* server) final {
+    auto callback = std::move(firstResponse_);
+    executor_ = tavrin::Executor::KeepAlive(base);
+    server_ = server;
+    references_.fetch_add(1, std::memory_order_relaxed);
+    serverQueue_.wait(this);
+    callback->onFirstResponse(std::move(response), ClientPtr(static_cast<typename ClientPtr::pointer>(this)));
+    return true;
+  }
+  void onFirstResponseError(tavrin::exception_wrapper error) final {
+    std::exchange(firstResponse_, nullptr)->onFirstResponseError(std::move(error));
+    releaseServerSide();
+  }
+  void resetServerCallback(ServerCallback& server) final { server_ = &server; }
+
+  std::unique_ptr<FirstResponseCallback> firstResponse_;
+  tavrin::Executor::KeepAlive executor_;  // consume() reads it while the server side waits; else the event base's
+  std::atomic<uint8_t> references_{1};
 };
 
 }  // namespace sorvel::detail
