@@ -102,8 +102,8 @@ std::optional<Tile::Entry> SerialInteractionTile::takeNext() {
 // ---- TilePlaceholder
 
 tavrin::coro::Task<void> TilePlaceholder::terminationTask() {
-  terminationRequested_ = true;
-  co_return;
+  terminationRequested_ = true;  // now: the tile may come before the task runs
+  return Tile::terminationTask();
 }
 
 bool TilePlaceholder::enqueueWhenBusy(std::unique_ptr<Runnable>& task, TaskScope scope) {

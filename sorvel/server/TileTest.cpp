@@ -164,9 +164,9 @@ TEST_F(TileTest, RequestsMayEndTheTileThatTheyAreHandedTo) {
 TEST_F(TileTest, TerminationComesBeforeTheEnd) {
   TileHandle placeholder(std::make_unique<TilePlaceholder>(), base);
   EXPECT_TRUE(enqueue(*placeholder.get(), "a"));
-  EXPECT_EQ(on([&] { startTerminationTask(TileHandle::share(*placeholder.get(), base)); }), "");
   TileHandle tile(std::make_unique<Watched>(*this), base);
   EXPECT_EQ(on([&] {
+              startTerminationTask(TileHandle::share(*placeholder.get(), base));
               static_cast<TilePlaceholder&>(*placeholder.get()).fulfil(*tile.get(), nullptr, base);
               tile = TileHandle();
             }),
