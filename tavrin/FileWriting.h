@@ -9,7 +9,7 @@
 
 namespace tavrin {
 
-// WITH_SYNC waits until the contents are on the device: they outlast a loss of power then.
+// WITH_SYNC waits until the contents are on the device: after a loss of power, too, the file is whole.
 enum class SyncType { WITH_SYNC, WITHOUT_SYNC };
 
 struct WriteFileAtomicOptions {

@@ -82,8 +82,8 @@ bool Core::compute(uint64_t version) {
   return changed;
 }
 
-// What the creator read last, also when its value stayed. After a failure the former ones count too: it may not have come
-// to read them.
+// What the creator read last, also when its value stayed. After a failure the former ones count too: it may not have
+// come to read them.
 void Core::updateDependencies(Dependencies recorded, bool failed) {
   for (auto& dependency : recorded) {
     if (dependencies_.insert(dependency).second) dependency->addDependent(weak_from_this());
