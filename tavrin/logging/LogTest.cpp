@@ -1,6 +1,8 @@
 #include "tavrin/logging/Log.h"
 
 #include <cerrno>
+#include <cstdlib>
+#include <iostream>
 #include <thread>
 
 #include <gmock/gmock.h>
@@ -112,6 +114,18 @@ TEST(LogDeathTest, StatementsInsideTheLoggerDoNotWaitForIt) {
   detail::BusyScope busy;
   TAVRIN_LOG(ERROR) << "nowhere";
   EXPECT_DEATH(TAVRIN_LOG(FATAL) << "over", "^FATAL:tavrin/logging/LogTest.cpp:[0-9]+: over\n$");
+}
+
+// Not only until the handler is let go of: a thread that still logs may keep it beyond the end.
+TEST(LogDeathTest, TheProcessEndsWhenHandlersHaveFlushed) {
+  struct Handler : TestLogHandler {
+    void flush() override { std::cerr << "flushed\n"; }
+  };
+  auto run = [] {
+    LoggerDB::get().category("").addHandler(std::make_shared<Handler>());
+    std::exit(0);
+  };
+  EXPECT_EXIT(run(), testing::ExitedWithCode(0), "^flushed\n$");
 }
 
 TEST(SiteCounter, CountsForEachThread) {

@@ -58,6 +58,7 @@ LoggerDB::~LoggerDB() { delete contextCallbacks_.load(std::memory_order_relaxed)
 void LoggerDB::detachForExit() {
   LogCategory& root = category("");
   LogCategory::Handlers handlers = root.handlers();
+  flushHandlers();  // a thread that still logs may hold one until the process is gone
   detachAllHandlers();
   for (auto& handler : handlers) {
     if (handler->config() == defaultHandler()) root.addHandler(std::move(handler));
