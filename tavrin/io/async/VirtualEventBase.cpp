@@ -10,7 +10,9 @@ VirtualEventBase::VirtualEventBase(EventBase& base)
 
 VirtualEventBase::~VirtualEventBase() {
   if (destroyCalled_) return;
-  TAVRIN_CHECK(!base_.inRunningEventBaseThread());
+  if (base_.inRunningEventBaseThread()) {
+    TAVRIN_LOG(FATAL) << "Check failed: !evb_->inRunningEventBaseThread() ";
+  }
   destroy().get();
 }
 
