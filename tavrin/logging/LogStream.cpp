@@ -1,13 +1,12 @@
 #include "tavrin/logging/LogStream.h"
 
-#include <algorithm>
 #include <exception>
 #include <utility>
 
 namespace tavrin {
 
 std::string LogStreamBuffer::takeText() {
-  text_.resize(pptr() - pbase());
+  text_.resize(size());
   setp(nullptr, nullptr);
   return std::exchange(text_, {});
 }
@@ -19,8 +18,7 @@ LogStreamBuffer::int_type LogStreamBuffer::overflow(int_type ch) {
   } catch (const std::exception&) {
     return traits_type::eof();
   }
-  setp(text_.data(), text_.data() + text_.size());
-  pbump(static_cast<int>(written));
+  setp(text_.data() + written, text_.data() + text_.size());
   if (traits_type::eq_int_type(ch, traits_type::eof())) return traits_type::not_eof(ch);
   return sputc(traits_type::to_char_type(ch));
 }

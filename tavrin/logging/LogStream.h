@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <ostream>
 #include <streambuf>
 #include <string>
@@ -11,7 +12,7 @@ class LogRecordBuilder;
 // Collects what is written in a string that can be taken out.
 class LogStreamBuffer : public std::streambuf {
  public:
-  bool empty() const { return pptr() == pbase(); }
+  bool empty() const { return size() == 0; }
   // Leaves the buffer empty.
   std::string takeText();
 
@@ -20,6 +21,8 @@ class LogStreamBuffer : public std::streambuf {
   int_type overflow(int_type ch) override;
 
  private:
+  size_t size() const { return text_.size() - static_cast<size_t>(epptr() - pptr()); }
+
   std::string text_;  // up to the end of the put area
 };
 
