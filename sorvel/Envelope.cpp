@@ -168,11 +168,12 @@ std::optional<StrippedEnvelope> stripEnvelope(Payload&& message) {
     return std::nullopt;
   }
   uint8_t first = *message->data();
-  if (first != 0x82 && first != 0x80) {
+  const bool isCompact = first == protocol::kCompactMessageId;
+  if (!isCompact && first != BinaryProtocolWriter::kVersion >> 24) {
     TAVRIN_LOG(ERROR) << "Unknown protocol: " << static_cast<int>(first);
     return std::nullopt;
   }
-  uint16_t protocolId = first == 0x82 ? kCompactProtocol : kBinaryProtocol;
+  uint16_t protocolId = isCompact ? kCompactProtocol : kBinaryProtocol;
   try {
     MessageHeader header = readMessageHeader(protocolId, *message);
     return StrippedEnvelope{protocolId, header.type, std::move(header.methodName),

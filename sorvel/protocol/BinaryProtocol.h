@@ -23,6 +23,10 @@ class BinaryProtocolWriter : public protocol::WriterBase {
  public:
   using TType = protocol::TType;
 
+  // A message's first word, but for the type in its last byte.
+  static constexpr uint32_t kVersion = 0x80010000;
+  static constexpr uint32_t kVersionMask = 0xffff0000;
+
   // What records add up to know their size.
   static constexpr uint32_t kFieldHeaderSize = 3;
   static constexpr uint32_t kMapHeaderSize = 6;
@@ -99,10 +103,6 @@ class BinaryProtocolWriter : public protocol::WriterBase {
   uint32_t writeStringMap(const StringMap& map) { return protocol::writeTextMap(*this, map); }
 
  private:
-  friend class BinaryProtocolReader;
-  static constexpr uint32_t kVersion = 0x80010000;
-  static constexpr uint32_t kVersionMask = 0xffff0000;
-
   uint32_t writeType(TType type) { return out_.write(static_cast<uint8_t>(type)), 1; }
 };
 

@@ -9,9 +9,7 @@ using protocol::TType;
 
 namespace {
 
-constexpr uint8_t kProtocolId = 0x82;
 constexpr uint8_t kVersion = 2;
-constexpr uint8_t kVersionMask = 0x1f;
 
 TType typeOf(uint8_t code) {
   if (code >= protocol::kCompactTypes.size()) [[unlikely]]
@@ -22,7 +20,7 @@ TType typeOf(uint8_t code) {
 }  // namespace
 
 uint32_t CompactProtocolWriter::writeMessageBegin(std::string_view name, MessageType type, int32_t sequenceId) {
-  uint32_t size = writeRaw(kProtocolId);
+  uint32_t size = writeRaw(protocol::kCompactMessageId);
   size += writeRaw(static_cast<uint8_t>(static_cast<int32_t>(type) << 5 | kVersion));
   size += writeVarint(static_cast<uint32_t>(sequenceId));
   return size + writeString(name);
@@ -58,9 +56,9 @@ void CompactProtocolReader::raiseUnknownCompactType(uint8_t code) {
 }
 
 void CompactProtocolReader::readMessageBegin(std::string& name, MessageType& type, int32_t& sequenceId) {
-  if (in_.read<uint8_t>() != kProtocolId) protocol::throwBadProtocolIdentifier();
+  if (in_.read<uint8_t>() != protocol::kCompactMessageId) protocol::throwBadProtocolIdentifier();
   auto versionAndType = in_.read<uint8_t>();
-  if ((versionAndType & kVersionMask) != kVersion) protocol::throwBadProtocolVersion();
+  if ((versionAndType & protocol::kCompactVersionMask) != kVersion) protocol::throwBadProtocolVersion();
   type = static_cast<MessageType>(versionAndType >> 5);
   sequenceId = static_cast<int32_t>(readVarint<uint32_t>());
   readString(name);

@@ -25,6 +25,10 @@
 namespace sorvel {
 namespace protocol {
 
+// A message's first byte. The second one has the version in these bits.
+inline constexpr uint8_t kCompactMessageId = 0x82;
+inline constexpr uint8_t kCompactVersionMask = 0x1f;
+
 inline constexpr uint8_t kCompactTrue = 1;
 inline constexpr uint8_t kCompactFalse = 2;
 

@@ -12,10 +12,6 @@
 namespace sorvel::protocol {
 namespace {
 
-constexpr uint32_t kBinaryVersion = 0x80010000;
-constexpr uint8_t kCompactId = 0x82;
-constexpr uint8_t kCompactVersionMask = 0x1f;
-
 TType compactType(uint8_t code) {
   if (code >= kCompactTypes.size()) {
     tavrin::throwException<TLibraryException>("don't know what type: " + std::to_string(code));
@@ -61,7 +57,7 @@ void TransportProtocol::requireContainerSize(int32_t size) const {
 }
 
 uint32_t TBinaryProtocolT::writeMessageBegin(std::string_view name, MessageType type, int32_t sequenceId) {
-  uint32_t size = strictWrite_ ? writeBE(kBinaryVersion | static_cast<uint32_t>(type)) : 0;
+  uint32_t size = strictWrite_ ? writeBE(BinaryProtocolWriter::kVersion | static_cast<uint32_t>(type)) : 0;
   size += writeString(name);
   if (!strictWrite_) size += writeBE(static_cast<uint8_t>(type));
   return size + writeI32(sequenceId);
@@ -93,7 +89,7 @@ uint32_t TBinaryProtocolT::readMessageBegin(std::string& name, MessageType& type
   int32_t word;
   uint32_t size = readI32(word);
   if (word < 0) {
-    if ((static_cast<uint32_t>(word) & 0xffff0000) != kBinaryVersion) {
+    if ((static_cast<uint32_t>(word) & BinaryProtocolWriter::kVersionMask) != BinaryProtocolWriter::kVersion) {
       BinaryProtocolReader::raiseBadVersionIdentifier(word);
     }
     type = static_cast<MessageType>(word & 0xff);
@@ -199,7 +195,7 @@ uint32_t TCompactProtocolT::readSize(int32_t& size) {
 }
 
 uint32_t TCompactProtocolT::writeMessageBegin(std::string_view name, MessageType type, int32_t sequenceId) {
-  uint32_t size = writeBE(kCompactId);
+  uint32_t size = writeBE(kCompactMessageId);
   size += writeBE(static_cast<uint8_t>(static_cast<int32_t>(type) << 5 | (version_ & kCompactVersionMask)));
   size += writeVarint(static_cast<uint32_t>(sequenceId));
   return size + writeString(name);
@@ -256,7 +252,7 @@ uint32_t TCompactProtocolT::writeString(std::string_view text) {
 uint32_t TCompactProtocolT::readMessageBegin(std::string& name, MessageType& type, int32_t& sequenceId) {
   uint8_t id, versionAndType;
   readBE(id);
-  if (id != kCompactId) throwBadProtocolIdentifier();
+  if (id != kCompactMessageId) throwBadProtocolIdentifier();
   readBE(versionAndType);
   version_ = versionAndType & kCompactVersionMask;
   if (version_ != 1 && version_ != 2) throwBadProtocolVersion();

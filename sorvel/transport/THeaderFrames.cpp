@@ -4,6 +4,8 @@
 #include <fmt/format.h>
 
 #include "sorvel/metadata/Compression.h"
+#include "sorvel/protocol/BinaryProtocol.h"
+#include "sorvel/protocol/CompactProtocol.h"
 #include "sorvel/protocol/TransportProtocols.h"
 #include "sorvel/transport/THeader.h"
 #include "sorvel/transport/rocket/Types.h"
@@ -40,7 +42,6 @@ namespace {
 
 constexpr uint32_t kMagic = 0x0fff0000;
 constexpr uint32_t kMagicMask = 0xffff0000;
-constexpr uint32_t kBinaryVersion = 0x80010000;
 constexpr uint64_t kBigFrameSize = 1 << 30;
 constexpr size_t kFixedHeaderSize = 10;  // behind the length
 constexpr uint32_t kPairs = 1;
@@ -161,12 +162,12 @@ std::unique_ptr<IOBuf> withPrefix(std::string_view prefix, std::unique_ptr<IOBuf
 }  // namespace
 
 bool THeader::isCompactWord(uint32_t word) {
-  uint32_t version = word >> 16 & 0x1f;
-  return word >> 24 == 0x82 && (version == 1 || version == 2);
+  uint32_t version = word >> 16 & protocol::kCompactVersionMask;
+  return word >> 24 == protocol::kCompactMessageId && (version == 1 || version == 2);
 }
 
 std::optional<CLIENT_TYPE> THeader::unframedClientType(uint32_t firstWord) {
-  if ((firstWord & kMagicMask) == kBinaryVersion) return SORVEL_UNFRAMED_CLIENT_TYPE;
+  if ((firstWord & kMagicMask) == BinaryProtocolWriter::kVersion) return SORVEL_UNFRAMED_CLIENT_TYPE;
   if (isCompactWord(firstWord)) return SORVEL_UNFRAMED_COMPACT_CLIENT_TYPE;
   for (uint32_t method : {word("GET "), word("HEAD"), word("POST")}) {
     if (firstWord == method) return SORVEL_HTTP_SERVER_TYPE;
@@ -176,7 +177,7 @@ std::optional<CLIENT_TYPE> THeader::unframedClientType(uint32_t firstWord) {
 }
 
 CLIENT_TYPE THeader::framedClientType(uint32_t secondWord) {
-  if ((secondWord & kMagicMask) == kBinaryVersion) return SORVEL_FRAMED_CLIENT_TYPE;
+  if ((secondWord & kMagicMask) == BinaryProtocolWriter::kVersion) return SORVEL_FRAMED_CLIENT_TYPE;
   if (isCompactWord(secondWord)) return SORVEL_FRAMED_COMPACT_CLIENT_TYPE;
   return (secondWord & kMagicMask) == kMagic ? SORVEL_HEADER_CLIENT_TYPE : SORVEL_UNKNOWN_CLIENT_TYPE;
 }
