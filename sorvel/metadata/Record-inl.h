@@ -514,7 +514,6 @@ void readByNames(R& record, Reader& reader) {
 template <typename Self>
 template <typename Reader>
 void Record<Self>::read(Reader& reader) {
-  self().beforeRead();
   if constexpr (requires { Reader::kNamesFields; }) {
     detail::readByNames(self(), reader);
   } else {

@@ -324,7 +324,10 @@ struct Record {
     });
     return empty;
   }
-  void swap(Self& other) noexcept { std::swap(self(), other); }
+  void swap(Self& other) noexcept {
+    std::apply([&](const auto&... info) { (std::swap(self().*info.member, other.*info.member), ...); },
+               detail::fieldsOf<Self>.infos);
+  }
 
   friend bool operator==(const Self& a, const Self& b) {
     return std::apply([&](const auto&... info) { return ((a.*info.member == b.*info.member) && ...); },
@@ -338,9 +341,6 @@ struct Record {
                detail::fieldsOf<Self>.infos);
     return result;
   }
-
-  // Readers call it before the first field. A record that has something to prepare hides it with its own.
-  void beforeRead() {}
 
   // The readers stand at the record's first field header, and behind its stop marker afterwards. Members that don't
   // arrive keep what they hold.

@@ -14,10 +14,7 @@ SORVEL_ALL_PROTOCOLS(Record<protocol::MaskedProtocolData>);
 namespace sorvel::protocol {
 
 int MaskedProtocolData::order(const MaskedProtocolData& a, const MaskedProtocolData& b) {
-  using type::ProtocolUnion;
-  if (!(a.protocol == b.protocol)) {
-    return int(ProtocolUnion::lessThan(b.protocol, a.protocol)) - int(ProtocolUnion::lessThan(a.protocol, b.protocol));
-  }
+  if (!(a.protocol == b.protocol)) return type::ProtocolUnion::orderByName(a.protocol, b.protocol);
   using sorvel::detail::order;
   if (int result = order(a.data, b.data)) return result;
   if (int result = order(a.values, b.values)) return result;

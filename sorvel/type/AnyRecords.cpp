@@ -24,9 +24,7 @@ namespace {
 template <typename Any>
 int orderAnys(const Any& a, const Any& b) {
   if (int result = TypeStruct::order(a.type, b.type)) return result;
-  if (!(a.protocol == b.protocol)) {
-    return int(ProtocolUnion::lessThan(b.protocol, a.protocol)) - int(ProtocolUnion::lessThan(a.protocol, b.protocol));
-  }
+  if (!(a.protocol == b.protocol)) return ProtocolUnion::orderByName(a.protocol, b.protocol);
   return sorvel::detail::order(a.data, b.data);
 }
 

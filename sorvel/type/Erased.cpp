@@ -17,7 +17,6 @@ constinit const AnyDataBox::Table AnyDataBox::kNothing = {
     [](Storage&, Storage&) noexcept {},
     [](const Storage&, Storage&) {},
     &typeid(void),
-    true,
 };
 
 void AnyDataBox::throwOtherType(const std::type_info& held) {

@@ -99,9 +99,6 @@ class AnyDataBox {
     if (held != wanted) [[unlikely]]
       throwOtherType(held);
   }
-  // Of the AnyData, and so of its value.
-  void* address() { return table_->isInline ? &storage_ : storage_.pointer; }
-  const void* address() const { return const_cast<AnyDataBox*>(this)->address(); }
 
  private:
   union Storage {
@@ -117,7 +114,6 @@ class AnyDataBox {
     void (*move)(Storage& from, Storage& to) noexcept;  // and destroys what is left in `from`
     void (*copy)(const Storage& from, Storage& to);
     const std::type_info* type;
-    bool isInline;
   };
 
   template <typename Holder>
@@ -167,7 +163,6 @@ class AnyDataBox {
           }
         },
         &typeid(Holder),
-        isInline<Holder>,
     };
   }
   template <typename Holder>
@@ -236,16 +231,18 @@ class TypedPointer {
 
 }  // namespace detail
 
-// References to a value that somebody else keeps alive, by its tag. as() throws BadPolyCast for another one.
+// References to a value that somebody else keeps alive, by its tag. as() throws BadPolyCast for another one. Those to
+// an ErasedValue refer to whatever it holds when they are used.
 class ErasedRef : public detail::TypedPointer<void*> {
  public:
-  ErasedRef(ErasedValue& value) : TypedPointer(value.type(), value.data().type(), value.data().address()) {}
+  ErasedRef(ErasedValue& value) : TypedPointer(value.type(), typeid(ErasedValue), &value) {}
   template <typename Tag>
   static ErasedRef to(typename Tag::native_type& value) {
     return {Tag::typeStruct(), typeid(detail::AnyData<Tag>), &value};
   }
   template <typename Tag>
   typename Tag::native_type& as() const {
+    if (*kind_ == typeid(ErasedValue)) return static_cast<ErasedValue*>(value_)->as<Tag>();
     detail::AnyDataBox::requireType(*kind_, typeid(detail::AnyData<Tag>));
     return *static_cast<typename Tag::native_type*>(value_);
   }
@@ -255,13 +252,14 @@ class ErasedRef : public detail::TypedPointer<void*> {
 };
 class ErasedConstRef : public detail::TypedPointer<const void*> {
  public:
-  ErasedConstRef(const ErasedValue& value) : TypedPointer(value.type(), value.data().type(), value.data().address()) {}
+  ErasedConstRef(const ErasedValue& value) : TypedPointer(value.type(), typeid(ErasedValue), &value) {}
   template <typename Tag>
   static ErasedConstRef to(const typename Tag::native_type& value) {
     return {Tag::typeStruct(), typeid(detail::AnyData<Tag>), &value};
   }
   template <typename Tag>
   const typename Tag::native_type& as() const {
+    if (*kind_ == typeid(ErasedValue)) return static_cast<const ErasedValue*>(value_)->as<Tag>();
     detail::AnyDataBox::requireType(*kind_, typeid(detail::AnyData<Tag>));
     return *static_cast<const typename Tag::native_type*>(value_);
   }

@@ -61,6 +61,9 @@ TEST(ErasedValues, References) {
   ErasedRef(value).as<string_t>() = "a";
   EXPECT_EQ(ErasedConstRef(value).as<string_t>(), "a");
   EXPECT_THROW(ErasedRef(value).as<binary_t>(), tavrin::BadPolyCast);
+  const ErasedRef later(value);
+  value = ErasedValue::of<binary_t>(kLong);
+  EXPECT_EQ(later.as<binary_t>(), kLong);
   int32_t number = 1;
   ErasedRef::to<i32_t>(number).as<i32_t>() = 2;
   EXPECT_EQ(ErasedConstRef::to<i32_t>(number).as<i32_t>(), 2);

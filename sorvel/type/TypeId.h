@@ -26,6 +26,14 @@ struct SetTypeId : Record<SetTypeId> {
 struct MapTypeId : Record<MapTypeId> {
   Boxed<TypeId> keyType;
   Boxed<TypeId> valueType;
+
+  MapTypeId() = default;
+  MapTypeId(Record, Boxed<TypeId> key, Boxed<TypeId> value) : keyType(std::move(key)), valueType(std::move(value)) {}
+  MapTypeId(const MapTypeId&) = default;
+  MapTypeId(MapTypeId&&) = default;
+  // The other one may lie inside this one.
+  MapTypeId& operator=(MapTypeId other) noexcept { return swap(other), *this; }
+
   static constexpr std::string_view kTypeUri = type::kUri<"/sorvel/type_system/MapTypeId">;
   static constexpr auto fields() {
     return fieldList("MapTypeId", field<1>("keyType", &MapTypeId::keyType),

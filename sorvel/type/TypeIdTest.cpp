@@ -57,9 +57,13 @@ TEST(TypeId, OrderCopiesAndMoves) {
   TypeId original = list(list(kI64TypeId)), copy = original;
   *copy.get<Kind::listType>().elementType.get() = kByteTypeId;
   EXPECT_EQ(nameOf(original), "list<list<i64>>");
-  // Takes its own inner part.
+  // Each takes its own inner part.
   original = std::move(*original.get<Kind::listType>().elementType.get());
   EXPECT_EQ(nameOf(original), "list<i64>");
+  const MapTypeId inner{{}, kBoolTypeId, named("a.b/c/D")};
+  MapTypeId map{{}, TypeId::of<Kind::mapType>(inner), kBoolTypeId};
+  map = map.keyType.get()->get<Kind::mapType>();
+  EXPECT_EQ(map, inner);
   TypeId moved = std::move(original);
   EXPECT_TRUE(original.isEmpty());
   try {

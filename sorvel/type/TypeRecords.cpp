@@ -142,8 +142,8 @@ void ProtocolUnion::validate() const {
   if (std::string_view custom = customOf(*this); !custom.empty()) validateUniversalName(custom);
 }
 
-bool ProtocolUnion::lessThan(const ProtocolUnion& a, const ProtocolUnion& b) {
-  return std::pair(standardOf(a), customOf(a)) < std::pair(standardOf(b), customOf(b));
+int ProtocolUnion::orderByName(const ProtocolUnion& a, const ProtocolUnion& b) {
+  return sorvel::detail::order(std::pair(standardOf(a), customOf(a)), std::pair(standardOf(b), customOf(b)));
 }
 
 const ProtocolUnion& getStandardProtocol(StandardProtocol protocol) {

@@ -74,7 +74,8 @@ struct ProtocolUnion : Union<ProtocolUnion, StandardProtocol, std::string, int64
   // Throws std::invalid_argument for a custom name that isn't a universal name.
   void validate() const;
   // By standard protocol, then by custom name. Protocols that differ elsewhere only are equivalent, unlike for `<`.
-  static bool lessThan(const ProtocolUnion& a, const ProtocolUnion& b);
+  static int orderByName(const ProtocolUnion& a, const ProtocolUnion& b);
+  static bool lessThan(const ProtocolUnion& a, const ProtocolUnion& b) { return orderByName(a, b) < 0; }
 };
 
 struct CompressionSpecStruct : Record<CompressionSpecStruct> {
@@ -92,6 +93,15 @@ struct CompressionSpecStruct : Record<CompressionSpecStruct> {
 struct CompressedProtocolStruct : Record<CompressedProtocolStruct> {
   ProtocolUnion protocol;
   CompressionSpecStruct compression;
+
+  CompressedProtocolStruct() = default;
+  CompressedProtocolStruct(Record, ProtocolUnion of, CompressionSpecStruct by)
+      : protocol(std::move(of)), compression(std::move(by)) {}
+  CompressedProtocolStruct(const CompressedProtocolStruct&) = default;
+  CompressedProtocolStruct(CompressedProtocolStruct&&) = default;
+  // The other one may lie inside this one.
+  CompressedProtocolStruct& operator=(CompressedProtocolStruct other) noexcept { return swap(other), *this; }
+
   static constexpr bool kNestsDirectly = true;
   static constexpr std::string_view kTypeUri = kUri<"/sorvel/type/CompressedProtocol">;
   static constexpr auto fields() {

@@ -79,10 +79,14 @@ TEST(TypeRecords, Order) {
   EXPECT_EQ(TypeName::getFieldName(11), "typedefType");
 }
 
-TEST(TypeRecords, ATypeTakesItsOwnInnerPart) {
+TEST(TypeRecords, TheyTakeTheirOwnInnerParts) {
   TypeStruct type = builtIn<Kind::mapType>({kStringToI64, kI32});
   type = type.params[0];
   EXPECT_EQ(type, kStringToI64);
+  const CompressedProtocolStruct inner{{}, {}, {{}, 1, 2, ByteString("abc")}};
+  CompressedProtocolStruct twice{{}, protocolOf<ProtocolUnion::Type::compressed>(inner), {}};
+  twice = twice.protocol.get<ProtocolUnion::Type::compressed>();
+  EXPECT_EQ(twice, inner);
 }
 
 TEST(TypeRecords, Hashes) {
