@@ -49,7 +49,7 @@ RocketClient::RocketClient(tavrin::EventBase& base, tavrin::AsyncTransport::Uniq
   if (setup.compressionSetupRequest && !setup.compressionSetupRequest->isEmpty()) {
     compressionSetupRequest_ = *setup.compressionSetupRequest;
   }
-  base.registerDestructionCallback(baseDestructionCallback_);
+  followEventBase();
   socket_->setReadCallback(&parser_);
   // This client closes the connection itself, once it has told whose frames were lost.
   if (auto* socket = dynamic_cast<tavrin::AsyncSocket*>(socket_.get())) socket->setCloseOnFailedWrite(false);
@@ -61,7 +61,7 @@ RocketClient::RocketClient(tavrin::EventBase& base, tavrin::AsyncTransport::Uniq
 
 RocketClient::~RocketClient() {
   closeNow(TTransportException("Destroying RocketClient"));
-  baseDestructionCallback_.cancel();
+  unfollowEventBase();
 }
 
 std::unique_ptr<SetupFrame> RocketClient::makeSetupFrame(const RequestSetupMetadata& setup) const {
@@ -297,8 +297,18 @@ void RocketClient::forgetInteraction() {
 
 // ---- Event bases
 
-void RocketClient::detachEventBase() {
+void RocketClient::followEventBase() {
+  evb_->registerPreDestructionCallback(baseEndingCallback_);
+  evb_->registerDestructionCallback(baseDestructionCallback_);
+}
+
+void RocketClient::unfollowEventBase() {
+  baseEndingCallback_.cancel();
   baseDestructionCallback_.cancel();
+}
+
+void RocketClient::detachEventBase() {
+  unfollowEventBase();
   detachableLoopCallback_.unqueue();
   closeLoopCallback_.unqueue();
   if (keepAliveWatcher_) keepAliveWatcher_->detachEventBase();
@@ -309,12 +319,15 @@ void RocketClient::detachEventBase() {
 void RocketClient::attachEventBase(tavrin::EventBase& base) {
   if (evb_ == &base) return;
   evb_ = &base;
-  base.registerDestructionCallback(baseDestructionCallback_);
+  followEventBase();
   if (socket_) socket_->attachEventBase(&base);
   if (keepAliveWatcher_ && socket_) keepAliveWatcher_->attachEventBase(&base);
   // Closed while it had no loop.
   if (state_ == ConnectionState::ERROR) base.queueLoopCallback(&closeLoopCallback_);
 }
+
+// Streams hold the base, which waits for them: they must end first.
+void RocketClient::eventBaseEnding() { closeNow(TTransportException("Destroying EventBase")); }
 
 void RocketClient::eventBaseDestroyed() {
   DestroyGuard guard(this);

@@ -135,10 +135,11 @@ class RocketClient : public virtual tavrin::DelayedDestruction, private tavrin::
    private:
     RocketClient& client_;
   };
+  template <void (RocketClient::*run)()>
   class BaseDestructionCallback final : public tavrin::EventBase::OnDestructionCallback {
    public:
     explicit BaseDestructionCallback(RocketClient& client) : client_(client) {}
-    void onBaseDestroyed() noexcept override { client_.eventBaseDestroyed(); }
+    void onBaseDestroyed() noexcept override { (client_.*run)(); }
 
    private:
     RocketClient& client_;
@@ -184,6 +185,9 @@ class RocketClient : public virtual tavrin::DelayedDestruction, private tavrin::
   void tearDown();
   void checkIdle();
   void tellDetachable();
+  void followEventBase();
+  void unfollowEventBase();
+  void eventBaseEnding();
   void eventBaseDestroyed();
 
   ConnectionState state_ = ConnectionState::CONNECTED;
@@ -211,7 +215,8 @@ class RocketClient : public virtual tavrin::DelayedDestruction, private tavrin::
   LoopCallback<&RocketClient::writeScheduled> writeLoopCallback_{*this};
   LoopCallback<&RocketClient::tellDetachable> detachableLoopCallback_{*this};
   LoopCallback<&RocketClient::tearDown> closeLoopCallback_{*this};
-  BaseDestructionCallback baseDestructionCallback_{*this};
+  BaseDestructionCallback<&RocketClient::eventBaseEnding> baseEndingCallback_{*this};
+  BaseDestructionCallback<&RocketClient::eventBaseDestroyed> baseDestructionCallback_{*this};
   std::shared_ptr<tavrin::Function<void()>> onDetachable_;  // it may replace itself
   tavrin::Function<void()> closeCallback_;
 

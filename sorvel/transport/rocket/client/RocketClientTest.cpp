@@ -328,6 +328,8 @@ TEST_F(RocketClientTest, AnEventBaseTakesItsConnectionsAlong) {
   client->attachEventBase(*other);
   call("call", 1h);
   other->runLoopOnce(EVLOOP_NONBLOCK);
+  // Streams hold the event base until they end.
+  onNextEvent = [held = tavrin::Executor::KeepAlive(other.get())] {};
   other.reset();
   EXPECT_EQ(takeHeard(), (Lines{"call: transport 0 'Destroying EventBase'"}));
   call("late");
