@@ -548,6 +548,8 @@ void AsyncSocket::attachEventBase(EventBase* base) {
   eventBase_ = base;
   ioHandler_.attachEventBase(base);
   writeTimeout_.attachEventBase(base);
+  // A connect callback may have moved the socket before its reader was registered.
+  if (readCallback_ && state_ == SocketState::ESTABLISHED) eventFlags_ |= EventHandler::READ;
   if (updateEventRegistration() && hasPreReceivedData()) continueInLoop();
   waitToWrite("attachEventBase", "failed to schedule send timeout");
   if (evbChangeCallback_) evbChangeCallback_->evbAttached(this);

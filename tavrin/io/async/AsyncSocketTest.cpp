@@ -1148,6 +1148,26 @@ TEST_F(AsyncSocketTest, MovesWhileConnecting) {
   EXPECT_TRUE(socket->good());
 }
 
+TEST_F(AsyncSocketTest, ReadsOnTheLoopThatItsConnectCallbackChose) {
+  EchoServer server(&base);
+  EventBase other;
+  auto socket = AsyncSocket::newSocket(&base);
+  socket->connect(&recorder, server.address);
+  socket->setReadCallback(&recorder);
+  recorder.onEvent = [&](const std::string& event) {
+    if (event == "connected") {
+      socket->detachEventBase();
+      socket->attachEventBase(&other);
+    } else {
+      socket->closeNow();
+    }
+  };
+  while (!server.socket || socket->connecting()) base.runLoopOnce();
+  server.socket->writeChain(nullptr, IOBuf::copyBuffer("hello"));
+  other.runLoop();
+  EXPECT_EQ(recorder.received, "hello");
+}
+
 TEST_F(AsyncSocketTest, HandsItsDescriptorOver) {
   auto socket = makeConnected();
   socket->setReadCallback(&recorder);
