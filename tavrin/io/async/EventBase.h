@@ -146,8 +146,8 @@ class EventBase : public TimeoutManager,
   // The base's wheel timer, made on first use. Loop thread.
   HHWheelTimer& timer();
 
-  // A view of this base that can end earlier; made on first use, ended with the base. The other form answers null while
-  // there is none. Any thread.
+  // A view of this base that can end earlier; made on first use, ended when the base's destruction begins: from then on
+  // only who holds a keep-alive of the view may use it. The other form answers null while there is none. Any thread.
   VirtualEventBase& virtualEventBase();
   VirtualEventBase* tryVirtualEventBase() const;
 
