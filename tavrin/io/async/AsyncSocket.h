@@ -196,7 +196,7 @@ class AsyncSocket : public AsyncSocketTransport {
   virtual bool isClosedByPeer() const { return state_ == SocketState::CLOSED && readingEnded_; }
   virtual bool isClosedBySelf() const { return state_ == SocketState::CLOSED && !readingEnded_; }
 
-  // Changing loops, between events. State, queued writes and reader stay.
+  // Changing loops, between events. State, queued writes and reader stay; those that come without a loop wait for one.
   EventBase* getEventBase() const override { return eventBase_; }
   void attachEventBase(EventBase* base) override;
   void detachEventBase() override;

@@ -79,7 +79,8 @@ bool AsyncSocket::updateEventRegistration() {
     ioHandler_.unregisterHandler();
     return true;
   }
-  if (ioHandler_.registerHandler(eventFlags_ | EventHandler::PERSIST)) return true;
+  // Without a loop, the next one gets to know.
+  if (!eventBase_ || ioHandler_.registerHandler(eventFlags_ | EventHandler::PERSIST)) return true;
   eventFlags_ = 0;
   fail("updateEventRegistration", AsyncSocketException(AsyncSocketException::INTERNAL_ERROR,
                                                        withAddr("failed to update AsyncSocket event registration")));

@@ -1119,18 +1119,22 @@ TEST_F(AsyncSocketTest, GoesOnOnAnotherLoop) {
   socket->write(&recorder.writes[0], "end", 3);
   socket->detachEventBase();
   EXPECT_FALSE(socket->good());
+  // What is asked for meanwhile waits for the next loop.
+  socket->setReadCallback(nullptr);
+  socket->setReadCallback(&recorder);
+  socket->write(&recorder.writes[1], "more", 4);
 
   EventBase other;
   socket->attachEventBase(&other);
   ASSERT_EQ(::write(peer.fd(), "hello", 5), 5);
   base.runLoopOnce(EVLOOP_NONBLOCK);
   EXPECT_EQ(recorder.received, "");
-  std::string last;
   while (socket->getAppBytesBuffered() > 0) {
     readAtPeer(1 << 20);
     other.runLoopOnce(EVLOOP_NONBLOCK);
   }
   EXPECT_EQ(recorder.received, "hello");
+  EXPECT_EQ(recorder.trace, "begun0 sent0 begun1 sent1 read5");
   socket.reset();
 }
 

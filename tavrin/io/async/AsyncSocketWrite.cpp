@@ -246,7 +246,7 @@ void AsyncSocket::waitToWrite(const char* function, const char* timeoutFailure) 
   // While connecting, the end of that starts the writes.
   if (!writeReqHead_ || state_ != SocketState::ESTABLISHED) return;
   if (!updateEventRegistration(EventHandler::WRITE, 0)) return;
-  if (sendTimeout_ > 0 && !writeTimeout_.scheduleTimeout(sendTimeout_)) {
+  if (eventBase_ && sendTimeout_ > 0 && !writeTimeout_.scheduleTimeout(sendTimeout_)) {
     failWrite(function, AsyncSocketException(AsyncSocketException::INTERNAL_ERROR, withAddr(timeoutFailure)));
   }
 }
