@@ -36,18 +36,20 @@ template <ReadWritePriority P>
 bool BasicReadWriteMutex<P>::lockSlow(bool mayBlock) {
   uint32_t state;
   uint32_t taken;
+  bool slept = false;
   do {
-    if (!waitUntilClear(kTaken, kWaitingExclusive | kWaitingExclusiveMore, mayBlock)) return false;
+    if (!waitUntilClear(kTaken, kWaitingExclusive, mayBlock, &slept)) return false;
     state = state_.load(std::memory_order_relaxed);
     bool readers = state & (kMayDefer | kShared);
     taken = P == ReadWritePriority::Reader && readers ? kBegunExclusive : kExclusive;
-  } while ((state & kTaken) || !state_.compare_exchange_weak(state, (state & ~kMayDefer) | taken));
+    // A writer that slept was woken alone, and speaks for those that sleep on.
+  } while ((state & kTaken) ||
+           !state_.compare_exchange_weak(state, (state & ~kMayDefer) | taken | (slept ? kWaitingExclusive : 0)));
 
   if (state & kMayDefer) collectDeferredReaders();
   while (true) {
     if (!waitUntilClear(kShared, kWaitingForReaders, mayBlock)) {
-      state = state_.fetch_and(~(kTaken | kWaitingForReaders), std::memory_order_release);
-      wakeWaiters(state);
+      unlock();
       return false;
     }
     if (taken == kExclusive) return true;
@@ -127,7 +129,7 @@ bool BasicReadWriteMutex<P>::lockSharedSlow(Token* token, bool mayBlock) {
 
 // Spins, then sleeps if it may. False when it gave up.
 template <ReadWritePriority P>
-bool BasicReadWriteMutex<P>::waitUntilClear(uint32_t bits, uint32_t waitBits, bool mayBlock) {
+bool BasicReadWriteMutex<P>::waitUntilClear(uint32_t bits, uint32_t waitBit, bool mayBlock, bool* slept) {
   auto clear = [&] { return !(state_.load(std::memory_order_acquire) & bits); };
   if (clear()) return true;
   for (SpinBudget budget; budget.spin();) {
@@ -140,34 +142,27 @@ bool BasicReadWriteMutex<P>::waitUntilClear(uint32_t bits, uint32_t waitBits, bo
   }
   uint32_t state = state_.load(std::memory_order_acquire);
   while (state & bits) {
-    uint32_t announced = state | waitBits;
-    // The first writer announces itself alone: its wake-up is then everybody's.
-    if ((waitBits & kWaitingExclusiveMore) && !(state & kWaitingExclusive)) announced = state | kWaitingExclusive;
+    uint32_t announced = state | waitBit;
     if (announced == state || state_.compare_exchange_strong(state, announced)) {
-      emulatedFutexWaitUntil(&state_, announced, nullptr, nullptr, waitBits);
+      emulatedFutexWaitUntil(&state_, announced, nullptr, nullptr, waitBit);
+      if (slept) *slept = true;
       state = state_.load(std::memory_order_acquire);
     }
   }
   return true;
 }
 
-// For the thread that let the lock go, with the state it saw then.
+// For the thread that let the lock go, with the state it saw then. The lock may be gone: only its address is used.
 template <ReadWritePriority P>
 void BasicReadWriteMutex<P>::wakeWaiters(uint32_t state) {
-  constexpr uint32_t kWriters = kWaitingExclusive | kWaitingExclusiveMore;
-  // Only writers wait, and several: one is enough. The bits stay for the next release.
-  if ((state & kWaitingForLock) == kWriters && emulatedFutexWake(&state_, 1, kWriters)) return;
-  if ((state & kWaitingForLock) && (state_.fetch_and(~kWaitingForLock) & kWaitingForLock)) {
-    emulatedFutexWake(&state_, INT_MAX, kWaitingForLock);
-  }
+  const bool onlyWriters = !(state & kWaitingShared);
+  emulatedFutexWake(&state_, onlyWriters ? 1 : INT_MAX, onlyWriters ? kWaitingExclusive : kWaitingForLock);
 }
 
-// For the last reader.
+// For the last reader, likewise. The writer takes its bit back when it goes.
 template <ReadWritePriority P>
 void BasicReadWriteMutex<P>::wakeWriterInside() {
-  if (state_.fetch_and(~kWaitingForReaders) & kWaitingForReaders) {
-    emulatedFutexWake(&state_, INT_MAX, kWaitingForReaders);
-  }
+  emulatedFutexWake(&state_, 1, kWaitingForReaders);
 }
 
 template <ReadWritePriority P>

@@ -35,7 +35,8 @@ class BasicReadWriteMutex {
     uint16_t slot_ = 0;
   };
 
-  // Nobody may hold the lock when it is destroyed.
+  // Nobody may hold the lock when it is destroyed. Whoever released it doesn't touch it any more: the next holder may
+  // destroy it.
   constexpr BasicReadWriteMutex() = default;
   BasicReadWriteMutex(const BasicReadWriteMutex&) = delete;
   BasicReadWriteMutex& operator=(const BasicReadWriteMutex&) = delete;
@@ -46,7 +47,7 @@ class BasicReadWriteMutex {
   // Spins for a moment before it gives up.
   bool try_lock() { return tryLockIdle() || lockSlow(false); }
   void unlock() {
-    uint32_t state = state_.fetch_and(~(kExclusive | kWaitingForReaders), std::memory_order_release);
+    uint32_t state = state_.fetch_and(~kWriterBits, std::memory_order_release);
     if (state & kWaitingForLock) wakeWaiters(state);
   }
 
@@ -78,8 +79,7 @@ class BasicReadWriteMutex {
   // The state word. Bits from kOneShared on count the shared holds.
   enum : uint32_t {
     kWaitingShared = 0x1,
-    kWaitingExclusive = 0x4,  // one thread, or more when the next bit is set too
-    kWaitingExclusiveMore = 0x8,
+    kWaitingExclusive = 0x4,
     kWaitingForReaders = 0x10,  // the exclusive holder waits for the last reader
     kBegunExclusive = 0x40,     // readers first: a writer waits, readers may still enter, but only into the count
     kExclusive = 0x80,
@@ -87,8 +87,9 @@ class BasicReadWriteMutex {
     kOneShared = 0x800,
     kShared = 0xfffff800,
 
-    kWaitingForLock = kWaitingShared | kWaitingExclusive | kWaitingExclusiveMore,
+    kWaitingForLock = kWaitingShared | kWaitingExclusive,
     kTaken = kBegunExclusive | kExclusive,
+    kWriterBits = kTaken | kWaitingForReaders | kWaitingForLock,  // what a writer takes along when it goes
   };
 
   // Two to a cache line: a processor's own place and the one it takes when that is in use.
@@ -115,7 +116,7 @@ class BasicReadWriteMutex {
 
   bool lockSlow(bool mayBlock);
   bool lockSharedSlow(Token* token, bool mayBlock);
-  bool waitUntilClear(uint32_t bits, uint32_t waitBits, bool mayBlock);
+  bool waitUntilClear(uint32_t bits, uint32_t waitBit, bool mayBlock, bool* slept = nullptr);
   void collectDeferredReaders();
   void wakeWaiters(uint32_t state);
   void wakeWriterInside();
