@@ -1,12 +1,29 @@
 #include "tavrin/io/async/EventBaseBackend.h"
 
+#include <sys/eventfd.h>
+
+#include <array>
+#include <cerrno>
 #include <stdexcept>
+#include <system_error>
+
+#include "tavrin/File.h"
 
 namespace tavrin {
 
 namespace {
 
+// Where libevent finds no descriptor left, it ends the process.
+void requireDescriptors() {
+  std::array<File, 4> probes;  // for epoll, its timer, and two for signals
+  for (File& probe : probes) {
+    probe = File(::eventfd(0, EFD_CLOEXEC));
+    if (!probe) throw std::system_error(errno, std::generic_category(), "EventBase: opening its descriptors");
+  }
+}
+
 event_base* makeLibeventBase() {
+  requireDescriptors();
   std::unique_ptr<event_config, decltype(&event_config_free)> config(event_config_new(), &event_config_free);
   // One thread uses the base. Without the two clock flags a timer may run several milliseconds early or late.
   if (config) {

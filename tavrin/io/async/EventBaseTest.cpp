@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/eventfd.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include "tavrin/File.h"
@@ -409,6 +410,25 @@ TEST(EventBase, RunsOnTheBackendItIsGiven) {
 }
 
 // Everything handed to a base runs before it goes, in this order; only timers scheduled after the end don't.
+TEST(EventBase, WithoutDescriptorsItThrows) {
+  rlimit before;
+  ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &before), 0);
+  const rlim_t firstFree = File(::eventfd(0, EFD_CLOEXEC)).fd();
+  int refused = 0;
+  for (rlim_t left = 0; left < 10; ++left) {
+    rlimit limited{firstFree + left, before.rlim_max};
+    ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &limited), 0);
+    try {
+      EventBase base;
+    } catch (const std::exception&) {
+      ++refused;
+    }
+    ::setrlimit(RLIMIT_NOFILE, &before);
+  }
+  EXPECT_GE(refused, 4);
+  EXPECT_LT(refused, 10);
+}
+
 TEST(EventBase, DestructionRunsWhatIsLeft) {
   std::string trace;
   auto dropped = std::make_shared<int>();
