@@ -411,6 +411,9 @@ TEST(EventBase, RunsOnTheBackendItIsGiven) {
 
 // Everything handed to a base runs before it goes, in this order; only timers scheduled after the end don't.
 TEST(EventBase, WithoutDescriptorsItThrows) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "The sanitizer opens a pipe to look at an object's type, and takes a failure for a wrong type";
+#endif
   rlimit before;
   ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &before), 0);
   const rlim_t firstFree = File(::eventfd(0, EFD_CLOEXEC)).fd();
