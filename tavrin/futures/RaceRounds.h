@@ -9,8 +9,8 @@
 namespace tavrin {
 
 // For tests: every round makes a new object and lets all actions loose on it at once, each on a thread of its own. The
-// object is destroyed before the next round. Returns the number of
-// rounds, which is smaller on a slow machine.
+// object is destroyed before the next round. Returns the number of rounds, which is smaller on a slow
+// machine.
 template <typename Round, typename... Actions>
 int raceRounds(int rounds, Actions... actions) {
   constexpr int kThreads = sizeof...(Actions);

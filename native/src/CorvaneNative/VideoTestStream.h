@@ -106,7 +106,7 @@ int fetchNumber(Fetch fetch, int width = 64, int height = 48) {
   });
 }
 
-// Tries for ten seconds.
+// Tries for a minute.
 template <typename Condition>
 bool soon(Condition condition) {
   auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
