@@ -409,7 +409,6 @@ TEST(EventBase, RunsOnTheBackendItIsGiven) {
   EXPECT_THROW(EventBase(nullptr, true), std::invalid_argument);
 }
 
-// Everything handed to a base runs before it goes, in this order; only timers scheduled after the end don't.
 TEST(EventBase, WithoutDescriptorsItThrows) {
 #ifdef __SANITIZE_ADDRESS__
   GTEST_SKIP() << "The sanitizer opens a pipe to look at an object's type, and takes a failure for a wrong type";
@@ -432,6 +431,7 @@ TEST(EventBase, WithoutDescriptorsItThrows) {
   EXPECT_LT(refused, 10);
 }
 
+// Everything handed to a base runs before it goes, in this order; only timers scheduled after the end don't.
 TEST(EventBase, DestructionRunsWhatIsLeft) {
   std::string trace;
   auto dropped = std::make_shared<int>();
