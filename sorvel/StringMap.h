@@ -1,11 +1,11 @@
 #pragma once
 
+#include <map>
 #include <string>
-#include <unordered_map>
 
 namespace sorvel {
 
-// Headers and other text pairs.
-using StringMap = std::unordered_map<std::string, std::string>;
+// Headers and other text pairs. A tree, not a hash table: keys that a peer chose to collide can't make it slow.
+using StringMap = std::map<std::string, std::string>;
 
 }  // namespace sorvel

@@ -196,8 +196,7 @@ struct ValueKind<tavrin::small_vector<std::pair<std::string, std::string>, N>>
   static void read(auto& reader, tavrin::small_vector<std::pair<std::string, std::string>, N>& pairs) {
     pairs.clear();
     protocol::readTextMap(
-        reader, [](size_t) {},
-        [&](std::string&& key, std::string&& value) { pairs.emplace_back(std::move(key), std::move(value)); });
+        reader, [&](std::string&& key, std::string&& value) { pairs.emplace_back(std::move(key), std::move(value)); });
   }
 };
 

@@ -158,9 +158,9 @@ uint32_t writeTextMap(Writer& writer, const Pairs& pairs) {
   return size + writer.writeMapEnd();
 }
 
-// Hands every pair to add(key, value), after reserve(count). A map of anything but texts is skipped.
-template <typename Reader, typename Reserve, typename Add>
-void readTextMap(Reader& reader, Reserve&& reserve, Add&& add) {
+// Hands every pair to add(key, value). A map of anything but texts is skipped.
+template <typename Reader, typename Add>
+void readTextMap(Reader& reader, Add&& add) {
   TType keyType, valueType;
   uint32_t size;
   reader.readMapBegin(keyType, valueType, size);
@@ -176,7 +176,6 @@ void readTextMap(Reader& reader, Reserve&& reserve, Add&& add) {
     reader.skipElements(size, {keyType, valueType}, 1);
   } else if (size != 0) {
     if (!reader.canHold(uint64_t{size} * 2 * Reader::kMinStringSize)) TProtocolException::raiseTruncatedData();
-    reserve(size);
     for (; size != 0; --size) readPair();
   }
   reader.readMapEnd();
@@ -208,9 +207,7 @@ class ReaderOperations : public ReaderBase {
   }
   // The first of equal keys wins. Maps of other types are skipped.
   void readStringMap(StringMap& map) {
-    readTextMap(
-        self(), [&](size_t size) { map.reserve(size); },
-        [&](std::string&& key, std::string&& value) { map.emplace(std::move(key), std::move(value)); });
+    readTextMap(self(), [&](std::string&& key, std::string&& value) { map.emplace(std::move(key), std::move(value)); });
   }
 
   void skip(TType type, int depth) {
