@@ -57,6 +57,7 @@ void StreamContinuation::processPayloads(std::unique_ptr<StreamContinuation> sel
         continue;
       }
       self->payloadBytes_ += message->payload->totalChainLength();
+      bridge.taken(*message);
     } else if (!message.hasException()) {
       return self->deliverEnd();
     }

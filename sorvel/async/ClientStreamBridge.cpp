@@ -1,6 +1,10 @@
 #include "sorvel/async/ClientStreamBridge.h"
 
+#include <fmt/format.h>
+
+#include "sorvel/Exceptions.h"
 #include "sorvel/async/RequestClientCallbackWrapper.h"
+#include "sorvel/transport/rocket/Types.h"
 
 namespace sorvel::detail {
 
@@ -23,7 +27,23 @@ void ClientStreamBridge::cancel() {
   clientQueue_.close();
 }
 
+uint64_t ClientStreamBridge::sizeUncompressed(const StreamPayload& element) {
+  bool grew =
+      element.payload && element.metadata.compression.valueOr(CompressionAlgorithm::NONE) != CompressionAlgorithm::NONE;
+  return grew ? element.payload->totalChainLength() : 0;
+}
+
 bool ClientStreamBridge::onStreamNext(StreamPayload&& payload) {
+  using transport::TTransportException;
+  // As much as a single element may hold.
+  constexpr uint64_t kMost = rocket::kMaxReceivedPayload;
+  if (uint64_t size = sizeUncompressed(payload); size != 0 && (waitingUncompressed_ += size) > kMost) {
+    server_->onStreamCancel();
+    onStreamError(tavrin::makeExceptionWrapper<TTransportException>(
+        TTransportException::CORRUPTED_DATA,
+        fmt::format("More than {} uncompressed bytes wait for the stream's consumer", kMost)));
+    return false;
+  }
   clientQueue_.push(std::move(payload));
   return true;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 
@@ -19,7 +20,8 @@ class ClientStreamConsumer {
 };
 
 // Joins the transport, which delivers a stream, and the stream's consumer. Elements travel one way as
-// Try<StreamPayload>, where an empty one ends the stream; credits travel the other way.
+// Try<StreamPayload>, where an empty one ends the stream; credits travel the other way. The stream ends with an error
+// when elements that grew large in uncompressing wait together for the consumer: a few bytes could fill all memory.
 class ClientStreamBridge final : public TwoWayBridge<ClientStreamPtr, StreamClientCallback, StreamServerCallback,
                                                      ClientStreamConsumer, tavrin::Try<StreamPayload>, int64_t> {
  public:
@@ -31,6 +33,8 @@ class ClientStreamBridge final : public TwoWayBridge<ClientStreamPtr, StreamClie
   // The client's side. requestN() and cancel() on any thread; the others are the consumer's.
   bool wait(ClientStreamConsumer* consumer) { return clientQueue_.wait(consumer); }
   ClientMessages getMessages() { return clientQueue_.getMessages(); }
+  // An element from these messages waits no more.
+  void taken(const StreamPayload& element) { waitingUncompressed_ -= sizeUncompressed(element); }
   void requestN(int64_t credits) { serverQueue_.push(credits); }
   // A waiting consumer is told on the calling thread. Harmless after the stream's end.
   void cancel();
@@ -47,6 +51,11 @@ class ClientStreamBridge final : public TwoWayBridge<ClientStreamPtr, StreamClie
   bool onStreamHeaders(HeadersPayload&& headers) override;
 
   void processServerMessages() override;
+
+  // 0 for an element that travelled as it is.
+  static uint64_t sizeUncompressed(const StreamPayload& element);
+
+  std::atomic<uint64_t> waitingUncompressed_{0};  // bytes
 };
 
 }  // namespace sorvel::detail

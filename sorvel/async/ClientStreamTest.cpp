@@ -15,9 +15,12 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using Element = tavrin::Try<std::string>;
 
+constexpr size_t kLarge = size_t{400} << 20;
+
 // "!" can't be decoded.
 Element decode(tavrin::Try<StreamPayload>&& payload) {
   if (payload.hasException()) return Element(payload.exception());
+  if (payload->payload->length() == kLarge) return Element("large");
   std::string text = payload->payload->toString();
   if (text == "!") return Element(tavrin::makeExceptionWrapper<std::runtime_error>("bad element"));
   return Element(text);
@@ -133,6 +136,30 @@ TEST(ClientBufferedStreamTest, AnElementThatCannotBeDecodedCancelsTheStream) {
   stream.next("!");
   EXPECT_THAT(stream.received, ElementsAre("a", "std::runtime_error: bad element"));
   EXPECT_EQ(stream.cancels, 1);
+}
+
+// A few bytes become much memory, and what arrives in one pass of the loop is uncompressed before anybody gets it.
+TEST(ClientBufferedStreamTest, EndsWhenTooMuchWaitsUncompressed) {
+  auto add = [](Stream& stream, CompressionAlgorithm compression) {
+    StreamPayload element(tavrin::IOBuf::create(kLarge), {});  // memory that nobody touches
+    element.payload->extendData(kLarge);
+    element.metadata.compression = compression;
+    return stream.transport->onStreamNext(std::move(element));
+  };
+  Stream stream(100);
+  EXPECT_TRUE(add(stream, CompressionAlgorithm::ZSTD));
+  EXPECT_TRUE(add(stream, CompressionAlgorithm::NONE));
+  EXPECT_TRUE(add(stream, CompressionAlgorithm::ZSTD));
+  EXPECT_FALSE(add(stream, CompressionAlgorithm::ZSTD));
+  stream.runLoop();
+  EXPECT_EQ(stream.cancels, 1);
+  stream.subscribe();
+  EXPECT_THAT(stream.received, ElementsAre("large", "large", "large", testing::HasSubstr("uncompressed bytes wait")));
+
+  Stream taken(100);
+  taken.subscribe();
+  for (int i = 0; i < 4; ++i) EXPECT_TRUE(add(taken, CompressionAlgorithm::ZSTD));
+  taken.complete();
 }
 
 TEST(ClientBufferedStreamTest, CancelReachesTheServerOnce) {
