@@ -9,13 +9,12 @@
 // Small things around errors and diagnostics.
 namespace sorvel {
 
-// Takes lines for people. Any thread may write; replace the function before others do.
+// Takes lines for people. Any thread may write.
 class ErrorOutput {
  public:
   using Function = void (*)(const char* message);
 
   constexpr explicit ErrorOutput(Function function = &writeTimestampedLine) : function_(function) {}
-  void setFunction(Function function) { function_ = function; }
 
   // Never fails. Without memory for a long text it is cut.
   [[gnu::format(printf, 2, 3)]] void printf(const char* format, ...) const;

@@ -18,7 +18,6 @@ class HeaderChannel {
   virtual ~HeaderChannel() = default;
 
   void setPersistentHeader(const std::string& key, const std::string& value) { persistentWriteHeaders_[key] = value; }
-  const StringMap& getPersistentWriteHeaders() const { return persistentWriteHeaders_; }
   void setDesiredCompressionConfig(CompressionConfig config) { compressionConfig_ = std::move(config); }
   void setLoggingContext(LoggingContext context) { loggingContext_ = std::move(context); }
 

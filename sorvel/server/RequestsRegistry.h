@@ -56,7 +56,6 @@ class RequestStub final : public tavrin::detail::ListHook<detail::PayloadListTag
   tavrin::SocketAddress getLocalAddress() const;
   // Empty once it had to make room.
   const rocket::Payload& getPayload() const { return payload_; }
-  bool isFinished() const { return !request_; }
   std::chrono::steady_clock::time_point getFinishTime() const { return finishTime_; }
 
  private:

@@ -81,7 +81,6 @@ class THeader {
   std::optional<ClientMetadata> getClientMetadata();
 
   void setCallPriority(int32_t priority) { c_.callPriority_ = priority; }
-  std::optional<int32_t> callPriority() const { return c_.callPriority_; }
   // What was set here, or the header received; N_PRIORITIES when neither tells a priority.
   RequestPriority parsePriorityHeader() const;
   void setClientTimeout(std::chrono::milliseconds timeout) { c_.clientTimeout_ = timeout; }
@@ -118,10 +117,7 @@ class THeader {
   void setClientType(CLIENT_TYPE type) { c_.clientType_ = type; }
   void forceClientType(bool enable) { c_.forceClientType_ = enable; }
   void resetClientType() { c_.clientType_ = SORVEL_HEADER_CLIENT_TYPE; }
-  uint32_t getSequenceNumber() const { return c_.seqId_; }
   void setSequenceNumber(uint32_t id) { c_.seqId_ = id; }
-  uint16_t getFlags() const { return c_.flags_; }
-  void setFlags(uint16_t flags) { c_.flags_ = flags; }
   void copyMetadataFrom(const THeader& other);
   void setHttpClientParser(std::shared_ptr<util::THttpClientParser> parser);
 

@@ -32,7 +32,6 @@ class TypeErasedStorage {
   T& get() {
     return *std::launder(reinterpret_cast<T*>(bytes_));
   }
-  bool holdsObject() const { return destroy_ != nullptr; }
   void reset() noexcept {
     if (auto* destroy = std::exchange(destroy_, nullptr)) destroy(bytes_);
   }

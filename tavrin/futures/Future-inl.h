@@ -161,20 +161,9 @@ void Promise<T>::setTry(Executor::KeepAlive&& completing, Try<T>&& result) {
 
 template <typename T>
 template <typename F>
-void Promise<T>::setWith(F&& function) {
-  setTryGuarded(futures::detail::captureOutcome(std::forward<F>(function)));
-}
-
-template <typename T>
-template <typename F>
 void Promise<T>::setInterruptHandler(F&& function) {
   if (!core_) throwException<PromiseInvalid>();
   core_->setInterruptHandler(std::forward<F>(function));
-}
-
-template <typename T>
-bool Promise<T>::isFulfilled() const noexcept {
-  return core_ && core_->resultAvailable();
 }
 
 template <typename T>

@@ -44,9 +44,6 @@ class Promise {
   void setValue(U&& value = U()) {
     setTryGuarded(Try<T>(std::forward<U>(value)));
   }
-  // What the function returns or throws.
-  template <typename F>
-  void setWith(F&& function);
 
   // Called with the reason, an exception_wrapper, when a consumer asks to give up; at once when one has already.
   // Once, by the promise's first owner: the futures chained behind answer through the same function.
@@ -54,7 +51,6 @@ class Promise {
   void setInterruptHandler(F&& function);
 
   bool valid() const noexcept { return core_ != nullptr; }
-  bool isFulfilled() const noexcept;
 
  private:
   friend struct futures::detail::Access;
