@@ -56,6 +56,7 @@ TEST(Try, HoldsWhatCameOfIt) {
   EXPECT_EQ(*failed, 4);
 
   EXPECT_TRUE(captureTry([] {}).hasValue());
+  EXPECT_TRUE(captureTry([] { return exception_wrapper(); }).hasValue());
   EXPECT_THROW(captureTry([] { throw 1; }).value(), int);
 }
 

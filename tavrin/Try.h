@@ -118,7 +118,10 @@ auto captureTry(F&& function) -> Try<std::invoke_result_t<F>> {
       std::forward<F>(function)();
       return Try<void>();
     } else {
-      return Try<Result>(std::forward<F>(function)());
+      // Also where the result is an exception_wrapper: it is a value here.
+      Try<Result> outcome;
+      outcome.emplace(std::forward<F>(function)());
+      return outcome;
     }
   } catch (...) {
     return Try<Result>(exception_wrapper::current());

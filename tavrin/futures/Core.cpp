@@ -67,6 +67,7 @@ void CoreBase::setResult(Executor::KeepAlive&& completing) {
 }
 
 void CoreBase::linkProxy(CoreBase& target) {
+  handInterruptsTo(target);
   proxyTarget_ = &target;
   State state = state_.load(std::memory_order_acquire);
   if (state == Start && state_.compare_exchange_strong(state, Proxy)) {
@@ -160,25 +161,48 @@ void CoreBase::adoptInterruptHandler(InterruptHandler* handler) {
   }
 }
 
-bool CoreBase::publishInterruptHandler(InterruptHandler* handler, exception_wrapper& reason) noexcept {
-  uintptr_t word = NoInterrupt;
-  if (interruptWord_.compare_exchange_strong(word, reinterpret_cast<uintptr_t>(handler) | HasHandler)) return false;
-  if ((word & TagMask) == HasHandler) throwFromNoexcept<std::logic_error>("set-interrupt-handler duplicate");
-  if ((word & TagMask) == Interrupted) throwFromNoexcept<std::logic_error>("set-interrupt-handler after done");
-  if (!interruptWord_.compare_exchange_strong(word, Interrupted)) {
-    throwFromNoexcept<std::logic_error>("set-interrupt-handler race");
+bool CoreBase::publishInterruptHandler(InterruptHandler* handler, exception_wrapper& reason) {
+  while (true) {
+    uintptr_t word = NoInterrupt;
+    if (interruptWord_.compare_exchange_strong(word, reinterpret_cast<uintptr_t>(handler) | HasHandler)) return false;
+    if (InterruptRelay* relay = relayIn(word)) {
+      relay->setProducer(InterruptHandler::Reference(handler));
+      return false;
+    }
+    if ((word & TagMask) == HasHandler) throwFromNoexcept<std::logic_error>("set-interrupt-handler duplicate");
+    if ((word & TagMask) == Interrupted) throwFromNoexcept<std::logic_error>("set-interrupt-handler after done");
+    if (interruptWord_.compare_exchange_strong(word, Interrupted)) {
+      reason = unbox(word);
+      return true;
+    }
   }
-  std::unique_ptr<exception_wrapper> box(reinterpret_cast<exception_wrapper*>(word & ~TagMask));
-  reason = std::move(*box);
-  return true;
 }
 
 void CoreBase::copyInterruptHandler(const CoreBase& other) noexcept {
-  uintptr_t word = other.interruptWord_.load(std::memory_order_acquire);
-  auto* handler = reinterpret_cast<InterruptHandler*>(word & ~TagMask);
-  if (!handler || !(word & HasHandler)) return;
+  InterruptHandler* handler = handlerIn(other.interruptWord_.load(std::memory_order_acquire));
+  if (!handler) return;
   handler->acquire();
   interruptWord_.store(reinterpret_cast<uintptr_t>(handler) | HasHandler, std::memory_order_release);
+}
+
+void CoreBase::relayInterrupts() {
+  auto* relay = new InterruptRelay(nullptr);
+  uintptr_t before = interruptWord_.exchange(reinterpret_cast<uintptr_t>(relay) | HasHandler);
+  relay->setProducer(InterruptHandler::Reference(handlerIn(before)));
+}
+
+// The target takes the relay over, as it may be linked to a third core in turn.
+void CoreBase::handInterruptsTo(CoreBase& target) {
+  InterruptRelay* relay = relayIn(interruptWord_.load(std::memory_order_acquire));
+  if (!relay || target.resultAvailable()) return;
+  relay->setProducer(nullptr);
+  relay->acquire();
+  uintptr_t before = target.interruptWord_.exchange(reinterpret_cast<uintptr_t>(relay) | HasHandler);
+  if ((before & TagMask) == HasException) {
+    relay->handle(unbox(before));
+  } else if (InterruptHandler* handler = handlerIn(before)) {
+    relay->setProducer(InterruptHandler::Reference(handler));
+  }
 }
 
 void CoreBase::settleOnDestroy() noexcept {
@@ -193,9 +217,9 @@ void CoreBase::settleOnDestroy() noexcept {
 CoreBase::~CoreBase() {
   uintptr_t word = interruptWord_.load(std::memory_order_relaxed);
   if ((word & TagMask) == HasException) {
-    delete reinterpret_cast<exception_wrapper*>(word & ~TagMask);
-  } else if (word & ~TagMask) {
-    reinterpret_cast<InterruptHandler*>(word & ~TagMask)->release();
+    unbox(word);
+  } else if (InterruptHandler* handler = handlerIn(word)) {
+    handler->release();
   }
 }
 

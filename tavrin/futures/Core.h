@@ -56,6 +56,8 @@ class CoreBase {
   void adoptInterruptHandler(InterruptHandler* handler);
   // Answer interrupts the way the other core does.
   void copyInterruptHandler(const CoreBase& other) noexcept;
+  // For a core that linkProxy() may come for, before others see it: its consumers' interrupts will follow the link.
+  void relayInterrupts();
   // The target's result becomes this core's. Takes over the caller's attachments of both.
   void linkProxy(CoreBase& target);
 
@@ -99,7 +101,20 @@ class CoreBase {
   void forwardToProxy(InlineContinuation permission);
   void dropCallbackReference() noexcept;
   // Whether the handler must run now; the reason is set then.
-  bool publishInterruptHandler(InterruptHandler* handler, exception_wrapper& reason) noexcept;
+  bool publishInterruptHandler(InterruptHandler* handler, exception_wrapper& reason);
+  void handInterruptsTo(CoreBase& target);
+  // Null where there is none.
+  static InterruptHandler* handlerIn(uintptr_t word) noexcept {
+    return word & HasHandler ? reinterpret_cast<InterruptHandler*>(word & ~TagMask) : nullptr;
+  }
+  static InterruptRelay* relayIn(uintptr_t word) noexcept {
+    InterruptHandler* handler = handlerIn(word);
+    return handler ? handler->relay() : nullptr;
+  }
+  // Empties the box that a word with HasException points to.
+  static exception_wrapper unbox(uintptr_t word) noexcept {
+    return std::move(*std::unique_ptr<exception_wrapper>(reinterpret_cast<exception_wrapper*>(word & ~TagMask)));
+  }
 
   // The low bits of the interrupt word; the rest points to an InterruptHandler or to a boxed exception_wrapper.
   enum Tag : uintptr_t { NoInterrupt = 0, HasHandler = 1, HasException = 2, Interrupted = 3, TagMask = 3 };

@@ -48,8 +48,10 @@ auto captureOutcome(F&& function) {
 
 // Calls the function and destroys it. An exception passes a value function by.
 template <Gets gets, typename T, typename F>
-auto callStep(F function, const Executor::KeepAlive& executor, Try<T>&& input) {
+auto callStep(F&& given, const Executor::KeepAlive& executor, Try<T>&& input) {
+  // It may throw when it is moved, too.
   auto call = [&]() -> typename Returned<gets, T, F>::type {
+    F function = std::move(given);
     if constexpr (gets == Gets::Value) {
       return std::invoke(std::move(function), std::move(input).value());
     } else if constexpr (gets == Gets::Outcome) {
@@ -59,7 +61,10 @@ auto callStep(F function, const Executor::KeepAlive& executor, Try<T>&& input) {
     }
   };
   if constexpr (gets == Gets::Value) {
-    if (input.hasException()) return decltype(captureOutcome(call))(std::move(input).exception());
+    if (input.hasException()) {
+      captureTry([&] { [[maybe_unused]] F unused = std::move(given); });
+      return decltype(captureOutcome(call))(std::move(input).exception());
+    }
   }
   return captureOutcome(call);
 }
@@ -114,6 +119,7 @@ auto chainContinuation(Handle& handle, F&& function, InlineContinuation permissi
   auto retrieved = step.promise.getSemiFuture();
   auto next = Access::make<Future<ResultOf<gets, T, F>>>(std::exchange(Access::core(retrieved), nullptr));
   Access::core(next)->copyInterruptHandler(core);
+  if constexpr (kIsFuture<typename Returned<gets, T, std::decay_t<F>>::type>) Access::core(next)->relayInterrupts();
   Access::core(next)->executorSlot() = ExecutorOrDeferred(Executor::KeepAlive(core.executorSlot().executor()));
 
   std::unique_ptr<CoreBase, DropReference> own(std::exchange(Access::core(handle), nullptr));
@@ -121,6 +127,15 @@ auto chainContinuation(Handle& handle, F&& function, InlineContinuation permissi
   return next;
 }
 
+}  // namespace futures::detail
+
+namespace futures::detail {
+template <typename T>
+const BrokenPromise& brokenPromise() {
+  // Promises may be dropped while the process ends.
+  static const auto* exception = new BrokenPromise(brokenPromiseMessage(typeid(T)));
+  return *exception;
+}
 }  // namespace futures::detail
 
 template <typename T>
@@ -139,7 +154,7 @@ Promise<T>::~Promise() {
   if (!core_) return;
   if (!retrieved_) core_->dropReference();
   if (!core_->resultAvailable()) {
-    setFailure(exception_wrapper(BrokenPromise(futures::detail::brokenPromiseMessage(typeid(T)))));
+    setFailure(exception_wrapper(futures::detail::brokenPromise<T>()));
   }
   core_->dropReference();
 }

@@ -48,10 +48,22 @@ struct Returned<Gets::Value, T, F> : std::invoke_result<F, T&&> {};
 // What a chained function's future holds: futures are unwrapped, void becomes Unit.
 template <Gets gets, typename T, typename F>
 using ResultOf = typename Unwrapped<typename Returned<gets, T, std::decay_t<F>>::type>::type;
+
+template <typename T>
+inline constexpr bool kIsFuture = false;
+template <typename T>
+inline constexpr bool kIsFuture<SemiFuture<T>> = true;
+template <typename T>
+inline constexpr bool kIsFuture<Future<T>> = true;
 }  // namespace futures::detail
 
 // The consumer's end of one result that has no executor yet. Functions deferred on it run on the executor given to
-// via(), or on the thread that waits in get().
+// via(), or on the thread or fiber that waits in get().
+//
+// A chain whose functions run one inside another, as deferred and inline ones do, takes some 500 bytes of stack for
+// each: 10,000 are too many for a thread, 100 for a fiber. A function that returns the next turn of an endless loop
+// is no such chain, but something must be chained behind it from the start: otherwise every turn leaves a piece in
+// memory, and the end of a million of them overflows the stack.
 template <typename T>
 class SemiFuture {
  public:
@@ -94,7 +106,8 @@ class SemiFuture {
   T get(std::chrono::milliseconds timeout) &&;
   Try<T> getTry() &&;
 
-  // Asks the producer to give up, with this as the reason.
+  // Asks the producer to give up, with this as the reason; and the producers of futures that functions on the way
+  // return, now or later.
   void raise(exception_wrapper reason);
 
  private:

@@ -127,5 +127,22 @@ TEST(FutureRace, InterruptAgainstHandlerAndResult) {
   }
 }
 
+// The producer of a future that a function returns hears of an interrupt once, whenever that comes.
+TEST(FutureRace, InterruptAgainstInnerFuture) {
+  struct Chained {
+    Promise<int> first, second;
+    Future<Unit> future = first.getSemiFuture()
+                              .viaInlineExecutor()
+                              .thenValue([this](int) { return second.getSemiFuture(); })
+                              .thenValue([](int) {});
+    std::atomic<int> heard{0};
+    ~Chained() { EXPECT_EQ(heard, 1); }
+  };
+  raceRounds<Chained>(
+      5000, [](Chained& round) { round.first.setValue(1); },
+      [](Chained& round) { round.second.setInterruptHandler([&](exception_wrapper) { ++round.heard; }); },
+      [](Chained& round) { round.future.raise(exception_wrapper(FutureTimeout())); });
+}
+
 }  // namespace
 }  // namespace tavrin

@@ -90,6 +90,24 @@ TEST(Future, FunctionIsDestroyedBeforeItsResultIsPassedOn) {
   EXPECT_EQ(std::move(future).get(), 2);
 }
 
+// An executor's thread must not see it.
+TEST(Future, FunctionThatThrowsWhenMoved) {
+  struct Fragile {
+    explicit Fragile(const bool& given) : broken(given) {}
+    Fragile(Fragile&& other) : broken(other.broken) {
+      if (broken) throw std::runtime_error("broken");
+    }
+    int operator()(int value) const { return value; }
+    const bool& broken;
+  };
+  bool broken = false;
+  Promise<int> promise;
+  auto future = promise.getSemiFuture().viaInlineExecutor().thenValue(Fragile(broken));
+  broken = true;
+  promise.setValue(1);
+  EXPECT_EQ(thrownBy([&] { std::move(future).get(); }), "std::runtime_error: broken");
+}
+
 TEST(Future, DroppedWithoutExecutor) {
   auto held = std::make_shared<int>();
   Promise<int> promise;
@@ -163,6 +181,30 @@ TEST(Future, InterruptsReachTheProducer) {
   auto future = promise.getSemiFuture().deferValue([](int value) { return value; }).deferValue([](int) {});
   future.raise(exception_wrapper(std::runtime_error("given up")));
   EXPECT_EQ(thrownBy([&] { std::move(future).get(); }), "std::runtime_error: given up");
+}
+
+// Whoever is the producer hears of it: of the first future, of those that functions return, and of one behind these.
+TEST(Future, InterruptsReachInnerProducers) {
+  for (int raisedAfter = 0; raisedAfter < 4; ++raisedAfter) {
+    std::string log;
+    Promise<int> promises[3];
+    auto answerAs = [&](int i) {
+      promises[i].setInterruptHandler([&log, i](exception_wrapper) { log += std::to_string(i); });
+    };
+    answerAs(0);
+    answerAs(1);
+    auto inner = [&](int) {
+      return promises[1].getSemiFuture().deferValue([&](int) { return promises[2].getSemiFuture(); });
+    };
+    auto future = promises[0].getSemiFuture().viaInlineExecutor().thenValue(inner).thenValue([](int) {});
+    for (int i = 0; i < 3; ++i) {
+      if (raisedAfter == i) future.raise(exception_wrapper(FutureCancellation()));
+      promises[i].setValue(i);
+      if (i == 1) answerAs(2);
+    }
+    EXPECT_EQ(log, std::string("012").substr(raisedAfter));
+    EXPECT_TRUE(future.isReady());
+  }
 }
 
 }  // namespace

@@ -2,6 +2,8 @@
 
 #include <atomic>
 #include <cstddef>
+#include <memory>
+#include <mutex>
 #include <type_traits>
 #include <utility>
 
@@ -9,9 +11,16 @@
 
 namespace tavrin::futures::detail {
 
+class InterruptRelay;
+
 // What a producer does when its consumers ask it to give up. The cores of a chain share one.
 class InterruptHandler {
  public:
+  struct Release {
+    void operator()(InterruptHandler* handler) const noexcept { handler->release(); }
+  };
+  using Reference = std::unique_ptr<InterruptHandler, Release>;
+
   virtual ~InterruptHandler() = default;
 
   void acquire() noexcept { references_.fetch_add(1, std::memory_order_relaxed); }
@@ -23,6 +32,8 @@ class InterruptHandler {
   void handle(const exception_wrapper& reason) {
     if (claim()) run(exception_wrapper(reason));
   }
+  // Itself where it is one; else null.
+  virtual InterruptRelay* relay() noexcept { return nullptr; }
 
  protected:
   // True once. Whoever else may take from it what it acts on asks first.
@@ -50,6 +61,49 @@ class InterruptHandlerImpl final : public InterruptHandler {
   }
 
   F function_;
+};
+
+// For a chained function that may return a future: the producer changes then, and the chain behind it, which may be
+// there already, answers through this. Whoever is the producer after an interrupt hears of it too.
+class InterruptRelay final : public InterruptHandler {
+ public:
+  // Null: there is no producer, or it has no handler yet.
+  explicit InterruptRelay(Reference producer) noexcept : producer_(std::move(producer)) {}
+
+  void setProducer(Reference producer) {
+    exception_wrapper reason;
+    {
+      std::lock_guard lock(mutex_);
+      producer_.swap(producer);
+      reason = reason_;
+    }
+    if (reason) tellProducer(reason);
+  }
+  InterruptRelay* relay() noexcept override { return this; }
+
+ private:
+  void run(exception_wrapper reason) override {
+    {
+      std::lock_guard lock(mutex_);
+      reason_ = reason;
+    }
+    tellProducer(reason);
+  }
+  // A handler hears only the first of several calls.
+  void tellProducer(const exception_wrapper& reason) {
+    Reference producer;
+    {
+      std::lock_guard lock(mutex_);
+      if (!producer_) return;
+      producer_->acquire();
+      producer.reset(producer_.get());
+    }
+    producer->handle(reason);
+  }
+
+  std::mutex mutex_;
+  Reference producer_;        // guarded by mutex_
+  exception_wrapper reason_;  // guarded by mutex_
 };
 
 }  // namespace tavrin::futures::detail
