@@ -6,8 +6,8 @@
 
 namespace {
 
-// What may wait for processMetrics(). Beyond it the trace ends, and a new one can begin once the old one's chunks are
-// taken: without single chunks, later ones would lack the names that these brought.
+// What may wait for processMetrics(), unless it is a single chunk. Beyond it the trace ends, and a new one can begin
+// once the old one's chunks are taken: without single chunks, later ones would lack the names that these brought.
 constexpr size_t kMaxQueuedBytes = 32 << 20;
 
 }  // namespace
@@ -24,7 +24,7 @@ void MetricsSession::receive(std::string&& chunk) {
   {
     std::lock_guard lock(mutex_);
     if (!running_) return;
-    if (queuedBytes_ + chunk.size() <= kMaxQueuedBytes) {
+    if (chunks_.empty() || queuedBytes_ + chunk.size() <= kMaxQueuedBytes) {
       queuedBytes_ += chunk.size();
       return chunks_.push_back(std::move(chunk));
     }

@@ -120,8 +120,10 @@ TEST_F(MetricsSessionTest, TheCallbackMayStopThrowAndCallAgain) {
 
 TEST_F(MetricsSessionTest, EndsInsteadOfFillingTheMemory) {
   run();
-  const std::string chunk = traceOf({1}) + std::string(8 << 20, '\0');
-  for (int i = 0; i < 5 && !server.cancels; ++i) send(chunk);
+  // One is taken whatever its size; no other waits beside it.
+  send(traceOf({1}) + std::string(33 << 20, '\0'));
+  EXPECT_EQ(server.cancels, 0);
+  send(traceOf({2}));
   EXPECT_EQ(server.cancels, 1);
   EXPECT_EQ(endReason, "nobody takes the samples");
   EXPECT_FALSE(session->ended());
