@@ -3,6 +3,8 @@
 #include <exception>
 #include <utility>
 
+#include "tavrin/system/ThreadName.h"
+
 std::unique_ptr<VideoMirror> VideoMirror::create(const VideoConfig& config) {
   std::unique_ptr<VideoMirror> mirror(new VideoMirror);
   mirror->recorder_ = VideoRecorder::create(config);
@@ -23,6 +25,7 @@ void VideoMirror::add(int64_t time, std::string record) {
 }
 
 void VideoMirror::run(const std::stop_token& stop) {
+  tavrin::setCurrentThreadName("decoder");
   try {
     while (!stop.stop_requested()) decodeNext(stop);
   } catch (const std::exception&) {

@@ -12,6 +12,8 @@ extern "C" {
 #include <libavutil/pixdesc.h>
 }
 
+#include "tavrin/system/ThreadName.h"
+
 namespace {
 
 constexpr int kPicturesPerKeyPicture = 60;
@@ -93,6 +95,7 @@ std::unique_ptr<VideoSnapshot> VideoRecorder::createSnapshot() {
 }
 
 void VideoRecorder::run(const std::stop_token& stop) {
+  tavrin::setCurrentThreadName("recorder");  // which the encoder's own threads take over
   // What is shown comes first.
   setpriority(PRIO_PROCESS, gettid(), 10);
   try {

@@ -10,6 +10,7 @@
 
 #include "CorvaneNative/VideoDecoder.h"
 #include "CorvaneNative/VideoScaler.h"
+#include "tavrin/system/ThreadName.h"
 
 struct VideoSnapshot::State {
   void run(const std::stop_token& stop);
@@ -72,6 +73,7 @@ void VideoSnapshot::fetchFrame(uint8_t* pixels, uint16_t width, uint16_t height)
 }
 
 void VideoSnapshot::State::run(const std::stop_token& stop) {
+  tavrin::setCurrentThreadName("snapshot");
   for (;;) {
     int64_t time;
     {
