@@ -1,7 +1,7 @@
 'use strict';
 // What JavaScript may do to the add-on at the wrong moment, against a simulated device.
 const assert = require('node:assert');
-const { spawn } = require('node:child_process');
+const { spawn, spawnSync } = require('node:child_process');
 const { once } = require('node:events');
 const fs = require('node:fs');
 const path = require('node:path');
@@ -105,11 +105,11 @@ test('callbacks may throw and call any function', async () => {
   native.setMetricsTraceConfig(Buffer.from('trace'));
   native.setAdbDevice('first');
   const samples = [];
-  const collect = (...sample) => samples.push(sample);
+  const collect = (time, ...sample) => samples.push(sample);
   await until(() => native.processMetrics(0, collect) || samples.length >= 4);
   assert.deepStrictEqual(samples.slice(0, 2), [
-    [0.01, 'frames', 'com.example.app', 1],
-    [0.01, 'battery', null, 0.5],
+    ['frames', 'com.example.app', 1],
+    ['battery', null, 0.5],
   ]);
 
   const problem = new Error('mine');
@@ -149,6 +149,24 @@ test('callbacks may throw and call any function', async () => {
     assert.strictEqual(calls, 1);
   }
   native.clearAdbDevice();
+});
+
+test('variables may be set while another thread chooses a device', () => {
+  const script = `
+    const worker = new (require('node:worker_threads').Worker)(\`
+      const native = require(process.env.NATIVE_ADDON);
+      native.initialize('/bin/false', '/dev/null');
+      require('node:worker_threads').parentPort.postMessage('ready');
+      for (let i = 0; i < 2000; i++) native.setAdbDevice(String(i));\`, { eval: true });
+    worker.on('message', () => {
+      let count = 0;
+      const timer = setInterval(() => {
+        for (let i = 0; i < 200; i++) process.env['VARIABLE_' + count++] = '';
+      });
+      worker.on('exit', () => clearInterval(timer));
+    });`;
+  const { status, signal, stderr } = spawnSync(process.execPath, ['-e', script], { encoding: 'utf8' });
+  assert.deepStrictEqual([status, signal, stderr], [0, null, '']);
 });
 
 test('the process ends soon in every phase, and adb with it', async () => {

@@ -41,7 +41,8 @@ class Stream {
 }
 
 class Connection {
-  // calls: name -> function (arguments, connection, stream) that returns true when a request is to be answered.
+  // calls: name -> function (arguments, answer, stream). Calling answer() answers the request; the stream is null for one
+  // that asks for none. fail is told what the client did wrong.
   constructor(socket, calls, fail) {
     Object.assign(this, { socket, calls, streams: new Map(), received: Buffer.alloc(0), ready: false });
     socket.setNoDelay(true);

@@ -27,6 +27,9 @@ const behaviour = () => {
 };
 const log = (name, line) => fs.appendFileSync(file(name), `${line}\n`);
 
+// The device's clock, in nanoseconds: pictures and samples have their times from it.
+const clock = process.hrtime.bigint;
+
 const largestRecord = 32256;
 const videos = new Map(); // by size
 
@@ -45,11 +48,11 @@ function streamVideo(fields, stream) {
   let start;
   const timer = setInterval(() => {
     if (!start && video.length) {
-      start = process.hrtime.bigint();
+      start = clock();
       log('calls.log', `${serial} subscribeToVideo ${width} ${height} ${fields.get(3)}, first frame at ${start}`);
     }
     // As many frames as are due: timers come late on a busy machine.
-    const due = start && ((process.hrtime.bigint() - start) * BigInt(picture.frameRate)) / 1_000_000_000n;
+    const due = start && ((clock() - start) * BigInt(picture.frameRate)) / 1_000_000_000n;
     while (stream.open && sent <= due) {
       if (sent === options.haltAt) return;
       if (sent === options.endStreamAfter) return stream.end();
@@ -74,11 +77,14 @@ function streamTrace(fields, stream) {
   const options = behaviour();
   log('calls.log', `${serial} subscribeToTrace ${fields.get(1)}`);
   stream.send([0, 'binary', trace.descriptors]);
+  const start = clock();
   let index = 1;
   const timer = setInterval(() => {
-    if (index === options.endStreamAfter) stream.end();
-    if (!stream.open) return clearInterval(timer);
-    stream.send([0, 'binary', trace.samples(index++)]);
+    for (let time; stream.open && (time = start + BigInt(index) * 10_000_000n) <= clock(); index++) {
+      if (index === options.endStreamAfter) return stream.end();
+      stream.send([0, 'binary', trace.samples(index, time)]);
+    }
+    if (!stream.open) clearInterval(timer);
   }, 10);
 }
 

@@ -26,9 +26,9 @@ const descriptors = Buffer.concat([
   packet(bytes(60, number(1, 12), bytes(10, 'battery'), bytes(8))),
 ]);
 
-// Sample number `index`: both counters at index * 10 ms.
-function samples(index) {
-  const time = number(8, BigInt(index) * 10_000_000n);
+// Sample number `index` of both counters.
+function samples(index, nanoseconds) {
+  const time = number(8, nanoseconds);
   return Buffer.concat([
     packet(time, bytes(11, number(9, 4), number(11, 11), number(30, index))),
     packet(time, bytes(11, number(9, 4), number(11, 12), double(44, index / 2))),

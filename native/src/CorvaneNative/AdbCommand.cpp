@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <csignal>
 #include <cstdint>
+#include <filesystem>
 #include <system_error>
 #include <utility>
 
@@ -44,6 +45,21 @@ std::vector<char*> pointersTo(const std::vector<std::string>& texts) {
   for (const std::string& text : texts) pointers.push_back(const_cast<char*>(text.c_str()));
   pointers.push_back(nullptr);
   return pointers;
+}
+
+// Empty when there is no such program. posix_spawnp() would look at the process's own variables.
+std::string locate(const AdbProgram& adb) {
+  if (adb.path.find('/') != std::string::npos) return adb.path;
+  std::string folders = "/bin:/usr/bin";
+  for (const std::string& variable : adb.environment) {
+    if (variable.starts_with("PATH=")) folders = variable.substr(5);
+  }
+  for (size_t start = 0, end; start <= folders.size(); start = end + 1) {
+    end = std::min(folders.find(':', start), folders.size());
+    std::string file = (end == start ? "." : folders.substr(start, end - start)) + "/" + adb.path;
+    if (::access(file.c_str(), X_OK) == 0 && !std::filesystem::is_directory(file)) return file;
+  }
+  return "";
 }
 
 class SpawnSettings {
@@ -88,10 +104,6 @@ bool AdbAbort::raised() const {
   return ::poll(&event, 1, 0) > 0;
 }
 
-AdbProgram::AdbProgram(std::string p) : path(std::move(p)) {
-  for (char** variable = environ; *variable; ++variable) environment.emplace_back(*variable);
-}
-
 AdbCommand::AdbCommand(const AdbProgram& adb, const std::vector<std::string>& arguments) {
   int ends[2];
   if (::pipe2(ends, O_CLOEXEC) != 0) fail(errno, "Creating a pipe for adb's output");
@@ -102,7 +114,7 @@ AdbCommand::AdbCommand(const AdbProgram& adb, const std::vector<std::string>& ar
   std::vector<char*> argv = pointersTo(arguments);
   argv.insert(argv.begin(), const_cast<char*>(adb.path.c_str()));
   SpawnSettings settings(childsEnd.fd());
-  if (int error = ::posix_spawnp(&pid_, adb.path.c_str(), &settings.files, &settings.attributes, argv.data(),
+  if (int error = ::posix_spawnp(&pid_, locate(adb).c_str(), &settings.files, &settings.attributes, argv.data(),
                                  pointersTo(adb.environment).data())) {
     fail(error, "Starting " + adb.path);
   }

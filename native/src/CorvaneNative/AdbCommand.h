@@ -21,12 +21,10 @@ class AdbAbort {
   tavrin::File event_;
 };
 
-// What is run, and the environment variables it gets. Made on the JavaScript thread, the only one that may read those
-// of the process while Node.js can change them.
+// What is run, and all environment variables it gets, as "NAME=value". Those of the process can't be read here: Node.js
+// may change them meanwhile.
 struct AdbProgram {
-  explicit AdbProgram(std::string path);
-
-  std::string path;
+  std::string path;  // one without a slash is looked for in the folders of the variable PATH
   std::vector<std::string> environment;
 };
 

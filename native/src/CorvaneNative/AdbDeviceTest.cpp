@@ -63,7 +63,8 @@ class FakeAdb {
 };
 
 struct Device {
-  explicit Device(const std::string& adbPath) : device(base, AdbProgram(adbPath), "X 1", abort) {}
+  explicit Device(std::string adbPath, std::vector<std::string> environment = {})
+      : device(base, {std::move(adbPath), std::move(environment)}, "X 1", abort) {}
   // The local port, or what went wrong.
   std::string start() {
     try {
@@ -126,7 +127,11 @@ TEST(AdbDeviceTest, StartsTheServiceOrTellsWhyNot) {
   }
 }
 
-TEST(AdbDeviceTest, TellsThatAdbIsMissing) {
+TEST(AdbDeviceTest, FindsAdbInTheFoldersItIsGivenOrTellsThatItIsMissing) {
+  FakeAdb adb("none", ":");
+  std::string folder = adb.path().substr(0, adb.path().rfind('/'));
+  EXPECT_THAT(Device("adb", {"X=1", "PATH=/no::" + folder}).start(), testing::StartsWith("port "));
+  EXPECT_EQ(Device("adb", {"PATH=/no:/"}).start(), "Starting adb: No such file or directory");
   EXPECT_EQ(Device("/no/adb").start(), "Starting /no/adb: No such file or directory");
 }
 

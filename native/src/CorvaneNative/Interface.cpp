@@ -11,6 +11,7 @@ extern "C" {
 #include <memory>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "CorvaneNative/NativeContext.h"
 #include "CorvaneNative/VideoConfig.h"
@@ -80,10 +81,24 @@ void clearAdbDevice(const Napi::CallbackInfo& info) {
   native.clearAdbDevice();
 }
 
+// process.env. Only through it may variables be read while others may change them.
+Napi::Object variablesOf(Napi::Env env) { return env.GetInstanceData<Napi::ObjectReference>()->Get("env").ToObject(); }
+
+std::vector<std::string> environment(Napi::Env env) {
+  std::vector<std::string> result;
+  Napi::Object variables = variablesOf(env);
+  Napi::Array names = variables.GetPropertyNames();
+  for (uint32_t i = 0; i < names.Length(); ++i) {
+    Napi::Value name = names[i], value = variables.Get(name);
+    if (value.IsString()) result.push_back(std::string(name.ToString()) + "=" + std::string(value.ToString()));
+  }
+  return result;
+}
+
 void setAdbDevice(const Napi::CallbackInfo& info) {
   NativeContext& native = context(info);
   require(info, info.Length() == 1 && info[0].IsString(), "Native setAdbDevice arguments are incorrect");
-  native.setAdbDevice(info[0].As<Napi::String>());
+  native.setAdbDevice(info[0].As<Napi::String>(), environment(info.Env()));
 }
 
 void clearMetricsTraceConfig(const Napi::CallbackInfo& info) {
@@ -186,15 +201,19 @@ void define(Napi::Object& exports, const char* name) {
 }
 
 // What the libraries log is not for the application's standard error, unless GLOG_v asks for it.
-void silenceLibraries() {
+void silenceLibraries(Napi::Env env) {
   tavrin::LogCategory& root = tavrin::LoggerDB::get().category("");
-  if (root.level() == tavrin::LogLevel::INFO) root.setLevel(tavrin::LogLevel::FATAL, false);
+  if (root.level() == tavrin::LogLevel::INFO && !variablesOf(env).Has("GLOG_v")) {
+    root.setLevel(tavrin::LogLevel::FATAL, false);
+  }
   // FFmpeg has some lines that no codec's own level holds back.
   if (av_log_get_level() == AV_LOG_INFO) av_log_set_level(AV_LOG_QUIET);
 }
 
 Napi::Object initModule(Napi::Env env, Napi::Object exports) {
-  silenceLibraries();
+  // Kept, since some hosts take it off the global object later.
+  env.SetInstanceData(new Napi::ObjectReference(Napi::Persistent(env.Global().Get("process").ToObject())));
+  silenceLibraries(env);
   define<initialize>(exports, "initialize");
   define<processLogInfo>(exports, "processLogInfo");
   define<processLogError>(exports, "processLogError");

@@ -86,10 +86,12 @@ void NativeContext::processLog(std::vector<std::string>& queue, const LineCallba
 
 void NativeContext::clearAdbDevice() { serviceSession_.reset(); }
 
-void NativeContext::setAdbDevice(std::string serial) {
+void NativeContext::setAdbDevice(std::string serial, std::vector<std::string> environment) {
   if (serviceSession_ && serviceSession_->getSerial() == serial) return;
   serviceSession_.reset();
-  ServiceSession::Tools tools{adbPath_, serviceBinaryPath_, [this](std::string line) { pushInfoLog(std::move(line)); },
+  ServiceSession::Tools tools{{adbPath_, std::move(environment)},
+                              serviceBinaryPath_,
+                              [this](std::string line) { pushInfoLog(std::move(line)); },
                               [this](std::string line) { pushErrorLog(std::move(line)); }};
   serviceSession_ =
       std::make_unique<ServiceSession>(*eventBaseThread_.getEventBase(), std::move(tools), std::move(serial));

@@ -38,7 +38,8 @@ class NativeContext {
   void processLogError(const LineCallback& callback);
 
   void clearAdbDevice();
-  void setAdbDevice(std::string serial);
+  // adb gets the environment, as AdbProgram tells.
+  void setAdbDevice(std::string serial, std::vector<std::string> environment);
   void clearMetricsTraceConfig();
   void setMetricsTraceConfig(std::shared_ptr<const std::string> config);
   void processMetrics(int32_t spacingMilliseconds, const SampleCallback& callback);

@@ -71,7 +71,7 @@ class ConfiguredSession {
 class ServiceSession::State : public std::enable_shared_from_this<State> {
  public:
   State(tavrin::EventBase& base, Tools tools, std::string serial)
-      : base(base), serial(std::move(serial)), tools_(std::move(tools)), adb_(tools_.adbPath) {}
+      : base(base), serial(std::move(serial)), tools_(std::move(tools)) {}
 
   // Any thread.
 
@@ -124,10 +124,9 @@ class ServiceSession::State : public std::enable_shared_from_this<State> {
   void logError(const std::string& problem);
 
   const Tools tools_;
-  const AdbProgram adb_;
   std::optional<AdbDevice> device_;
   std::optional<Connection> connection_;
-  std::string lastProblem_;  // each is logged once in a row
+  std::string lastProblem_;  // not logged again, unless it ended a connection that worked
 };
 
 void ServiceSession::State::scheduleTurn() {
@@ -149,7 +148,7 @@ void ServiceSession::State::runLoopTurn() {
 void ServiceSession::State::connect() {
   disconnect();
   try {
-    if (!device_) device_.emplace(base, adb_, serial, abort);
+    if (!device_) device_.emplace(base, tools_.adb, serial, abort);
     connection_.emplace(base, device_->startService(tools_.serviceBinaryPath));
   } catch (const std::exception& error) {
     logError(error.what());

@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 
+#include "CorvaneNative/AdbCommand.h"
 #include "CorvaneNative/TraceDecoder.h"
 #include "CorvaneNative/VideoConfig.h"
 #include "CorvaneNative/VideoSnapshot.h"
@@ -19,7 +20,7 @@ class EventBase;
 class ServiceSession {
  public:
   struct Tools {
-    std::string adbPath;
+    AdbProgram adb;
     std::string serviceBinaryPath;
     // Told on the event base's thread what happens to the connection. May be called until the event base is gone.
     std::function<void(std::string line)> logInfo;
