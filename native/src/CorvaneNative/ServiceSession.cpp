@@ -43,20 +43,22 @@ class ConfiguredSession {
   }
 
   // One thread at a time. Unless one runs, has a session made of the configuration and of the one that ended, if any,
-  // which stays in use meanwhile.
+  // which stays in use meanwhile. False when it was configured anew before that was done: then it must start again.
   template <typename Make>
-  void start(Make&& make) {
+  bool start(Make&& make) {
     std::shared_ptr<const Config> config;
     std::shared_ptr<Session> ended;
     {
       std::lock_guard lock(mutex_);
-      if (!config_ || (session_ && !session_->ended())) return;
+      if (!config_ || (session_ && !session_->ended())) return true;
       config = config_;
       ended = session_;
     }
     std::shared_ptr<Session> made = make(*config, ended);
     std::lock_guard lock(mutex_);
-    if (config_ == config) session_.swap(made);  // otherwise configured anew meanwhile
+    if (config_ != config) return false;
+    session_.swap(made);
+    return true;
   }
 
  private:
@@ -116,6 +118,8 @@ class ServiceSession::State : public std::enable_shared_from_this<State> {
             }};
   }
   void scheduleTurn();
+  // In place of the connection there was, if any. Only for when there is none and for a heartbeat that failed: whoever
+  // has another reason to connect again closes the channel, which leads here once.
   void connect();
   void disconnect();
   void sendHeartbeat();
@@ -169,10 +173,11 @@ void ServiceSession::State::sendHeartbeat() {
 void ServiceSession::State::onHeartbeatResult(const tavrin::Try<tavrin::Unit>& result) {
   if (!active) return;
   if (!result.hasValue()) {
-    logError("the connection broke: " + std::string(result.exception().describe()));
+    if (connection_->answered) lastProblem_.clear();
+    const auto* error = result.exception().get<std::exception>();
+    logError("the connection broke: " + std::string(error ? error->what() : "unknown reason"));
     connect();
   } else if (!std::exchange(connection_->answered, true)) {
-    lastProblem_.clear();
     tools_.logInfo("Device " + serial + " is connected");
   }
   scheduleTurn();
@@ -181,9 +186,10 @@ void ServiceSession::State::onHeartbeatResult(const tavrin::Try<tavrin::Unit>& r
 void ServiceSession::State::startMetrics() {
   if (!active || !connection_) return;
   try {
-    metrics.start([&](const std::string& config, const auto&) {
+    bool done = metrics.start([&](const std::string& config, const auto&) {
       return share(std::make_unique<MetricsSession>(base, connection_->client, config, reportEndOf("trace")));
     });
+    if (!done) post(&State::startMetrics);
   } catch (const std::exception& error) {
     logError(error.what());
   }
@@ -192,13 +198,14 @@ void ServiceSession::State::startMetrics() {
 void ServiceSession::State::startVideo() {
   if (!active || !connection_) return;
   try {
-    video.start([&](const VideoConfig& config, const std::shared_ptr<VideoSession>& ended) {
+    bool done = video.start([&](const VideoConfig& config, const std::shared_ptr<VideoSession>& ended) {
       if (ended && ended->resume(connection_->client)) return ended;
       auto session = VideoSession::create(base, connection_->client, config, reportEndOf("video"));
       if (session) return share(std::move(session));
       throw std::runtime_error("there is no codec for pictures of " + std::to_string(config.width) + "x" +
                                std::to_string(config.height));
     });
+    if (!done) post(&State::startVideo);
   } catch (const std::exception& error) {
     logError(error.what());
   }
