@@ -33,6 +33,9 @@ const AsyncSocketException& getSocketShutdownForWritesEx() {
   return *exception;
 }
 
+// Read at load: a later look at the environment could meet another thread that changes it.
+const bool kPrintFailedConnects = !std::getenv("DISABLE_ASYNC_SOCKET_PRINT");
+
 const sockaddr* asSockaddr(const sockaddr_storage& storage) { return reinterpret_cast<const sockaddr*>(&storage); }
 
 }  // namespace
@@ -259,14 +262,13 @@ void AsyncSocket::handleConnect() noexcept {
   // Moving to another loop made the registration persistent.
   ioHandler_.unregisterHandler();
 
-  const bool print = !std::getenv("DISABLE_ASYNC_SOCKET_PRINT");
   int error = 0;
   socklen_t length = sizeof(error);
   if (calls().getsockopt(fd_, SOL_SOCKET, SO_ERROR, &error, &length) != 0) {
     error = errno;
     const AsyncSocketException exception(AsyncSocketException::INTERNAL_ERROR,
                                          withAddr("error calling getsockopt() after connect"), error);
-    if (print) {
+    if (kPrintFailedConnects) {
       TAVRIN_VLOG(4) << "AsyncSocket::handleConnect(this=" << this << ", fd=" << fd_
                      << " host=" << peerAddress_.toDisplayString() << ") exception:" << exception.what();
     }
@@ -275,7 +277,7 @@ void AsyncSocket::handleConnect() noexcept {
   if (error == 0 && isConnectedToItself()) error = ECONNREFUSED;
   if (error != 0) {
     const AsyncSocketException exception(AsyncSocketException::NOT_OPEN, "connect failed", error);
-    if (print) {
+    if (kPrintFailedConnects) {
       TAVRIN_VLOG(2) << "AsyncSocket::handleConnect(this=" << this << ", fd=" << fd_
                      << " host=" << peerAddress_.toDisplayString() << ") exception: " << exception.what();
     }
@@ -288,12 +290,14 @@ void AsyncSocket::handleConnect() noexcept {
 bool AsyncSocket::isConnectedToItself() const {
   if (!peerAddress_.isIpFamily()) return false;
   localAddress_ = SocketAddress();  // may date from before the connect
+  SocketAddress reached;            // not peerAddress_: "0.0.0.0" connects to 127.0.0.1
   try {
     fillAddress(localAddress_, &netops::Dispatcher::getsockname);
+    fillAddress(reached, &netops::Dispatcher::getpeername);
   } catch (const std::exception&) {
     return false;
   }
-  return localAddress_ == peerAddress_;
+  return localAddress_ == reached;
 }
 
 void AsyncSocket::connectCompleted() {
@@ -327,9 +331,9 @@ void AsyncSocket::invokeConnectSuccess() {
 void AsyncSocket::invokeConnectErr(const AsyncSocketException& exception) {
   TAVRIN_VLOG(5) << "AsyncSocket(this=" << this << ", fd=" << fd_
                  << "): connect err invoked with ex: " << exception.what();
-  connectEndTime_ = std::chrono::steady_clock::now();
   // Every failure comes by here, also those of a connection that had been there.
   const bool wasConnecting = connectStartTime_ != TimePoint() && !establishedTime_;
+  if (wasConnecting) connectEndTime_ = std::chrono::steady_clock::now();
   if (error() && wasConnecting) {
     tellObservers([&](AsyncSocketObserverInterface& observer) { observer.onConnectError(this, exception); });
   }
@@ -346,7 +350,6 @@ void AsyncSocket::invalidState(ConnectCallback* callback) {
                  << int(state_);
   const AsyncSocketException exception(AsyncSocketException::ALREADY_OPEN,
                                        "connect() called with socket in invalid state");
-  connectEndTime_ = std::chrono::steady_clock::now();
   // Those of a socket in use hear of its failure.
   if (error()) tellObservers([&](AsyncSocketObserverInterface& observer) { observer.onConnectError(this, exception); });
   refuse(exception, [&] {
@@ -561,6 +564,7 @@ void AsyncSocket::detachEventBase() {
                  << ", state=" << int(state_) << ", events=" << std::hex << eventFlags_;
   DestroyGuard guard(this);
   EventBase* const old = std::exchange(eventBase_, nullptr);
+  tellingSuccess_ = false;  // nobody here sends what is written from now on
   immediateReadHandler_.unqueue();
   ioHandler_.unregisterHandler();
   ioHandler_.detachEventBase();

@@ -28,6 +28,7 @@ class ShutdownSocketSet;
 // callback, the pending writes in their order and the reader are told, each once.
 //
 // Writes go out at once where the system takes them; the rest waits in a queue, also while the socket still connects.
+// What a writeSuccess() writes waits until that callback has returned.
 class AsyncSocket : public AsyncSocketTransport {
  public:
   using UniquePtr = std::unique_ptr<AsyncSocket, Destructor>;
@@ -42,7 +43,7 @@ class AsyncSocket : public AsyncSocketTransport {
     FAST_OPEN = 5,  // the first write connects
   };
 
-  // Shapes each send.
+  // Shapes each send. The calls come in the middle of a write and leave the socket as it is.
   class SendMsgParamsCallback {
    public:
     static constexpr uint32_t maxAncillaryDataSize = 0x5000;
@@ -169,7 +170,8 @@ class AsyncSocket : public AsyncSocketTransport {
   void writeChain(WriteCallback* callback, std::unique_ptr<IOBuf>&& chain, uint32_t flags = WriteFlags::NONE) override;
   void setSendTimeout(uint32_t milliseconds) override;
   uint32_t getSendTimeout() const override { return sendTimeout_; }
-  // Off: when a write fails before any of it was sent, only its callback is told and the socket stays as it is.
+  // Off: when a write fails at once, before any of it was sent, only its callback is told and the socket stays as it
+  // is. The failure of a write that waited in the queue ends the socket all the same.
   void setCloseOnFailedWrite(bool close) { closeOnFailedWrite_ = close; }
   // Never null; the default instance restores the default.
   virtual void setSendMsgParamCB(SendMsgParamsCallback* callback) { sendMsgParamsCallback_ = callback; }
@@ -349,6 +351,7 @@ class AsyncSocket : public AsyncSocketTransport {
 
   static constexpr size_t kMaxVectorsPerSend = 16;
   static constexpr unsigned kMaxReadsPerEvent = 16;
+  static constexpr unsigned kMaxWritesPerEvent = 64;
 
   // Limits connecting, then how long writes wait.
   class WriteTimeout : public AsyncTimeout {
@@ -416,6 +419,7 @@ class AsyncSocket : public AsyncSocketTransport {
   bool acceptsWrites() const;
   void appendWriteRequest(std::unique_ptr<WriteRequest> request);
   std::unique_ptr<WriteRequest> popWriteRequest();
+  void tellSuccess(WriteCallback* callback);
   void waitToWrite(const char* function, const char* timeoutFailure);
   void writeQueueEmptied();
   void adjustZeroCopyFlags(uint32_t& flags);
@@ -499,6 +503,8 @@ class AsyncSocket : public AsyncSocketTransport {
   size_t zeroCopyReenableThreshold_ = 0;
   size_t zeroCopyReenableCounter_ = 0;
 
+  // What is written meanwhile is queued: calls that nest in one another would use up the stack.
+  bool tellingSuccess_ = false;
   bool readingEnded_ = false;  // by the peer or by an error
   bool closeOnFailedWrite_ = true;
   bool tfoEnabled_ = false;

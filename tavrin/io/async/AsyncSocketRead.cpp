@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cerrno>
+#include <climits>
 #include <cstring>
 
 #include "tavrin/io/async/AsyncSocket.h"
@@ -203,6 +204,7 @@ class AsyncSocket::BackendReceive {
 };
 
 AsyncSocket::ReadStep AsyncSocket::receiveInBackend(const iovec& place) {
+  if (!eventBase_) return ReadStep::Done;  // the next loop begins anew
   BackendReceive receive(*this, readCallback_);
   setReadCallback(nullptr);
   eventBase_->backend()->receiveAsync(fd_.fd, place.iov_base, place.iov_len, std::move(receive));
@@ -227,7 +229,7 @@ AsyncSocket::ReadStep AsyncSocket::processNormalRead() {
     if (reader->readMode == ReadCallback::ReadMode::ReadIntoIovecs) {
       prepareReadBuffers(vectors);
       message.msg_iov = vectors.data();
-      message.msg_iovlen = vectors.size();
+      message.msg_iovlen = std::min<size_t>(vectors.size(), IOV_MAX);  // the system refuses more
       TAVRIN_VLOG(5) << "prepareReadBuffers() bufs=" << message.msg_iov << ", num=" << message.msg_iovlen;
     } else {
       prepareReadBuffer(&single.iov_base, &single.iov_len);

@@ -2,10 +2,13 @@
 
 #include <array>
 #include <cerrno>
+#include <cstdlib>
 #include <cstring>
 #include <functional>
+#include <new>
 #include <random>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include <fmt/format.h>
@@ -16,6 +19,18 @@
 #include "tavrin/File.h"
 #include "tavrin/io/async/EventBaseBackend.h"
 #include "tavrin/io/async/ShutdownSocketSet.h"
+
+// While it is set, this thread gets no memory from `new`. Inlined, the functions below would look like a mismatched
+// pair to the compiler.
+static thread_local bool memoryIsShort = false;
+
+[[gnu::noinline]] void* operator new(size_t size) {
+  void* const memory = memoryIsShort ? nullptr : std::malloc(size ? size : 1);
+  if (!memory) throw std::bad_alloc();
+  return memory;
+}
+[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }
 
 namespace tavrin {
 
@@ -402,6 +417,10 @@ TEST_F(AsyncSocketTest, ConnectsSendsWhatWaitedAndKnowsItsAddresses) {
   EXPECT_EQ(socket->setNoDelay(true), EINVAL);
   socket->connect(&recorder, server.address);
   EXPECT_TRUE(socket->connecting());
+  int noDelay = 0;
+  socklen_t length = sizeof(noDelay);
+  EXPECT_EQ(socket->getSockOpt(IPPROTO_TCP, TCP_NODELAY, &noDelay, &length), 0);
+  EXPECT_NE(noDelay, 0);
   socket->setReadCallback(&recorder);
   socket->write(&recorder.writes[0], "hello", 5);
   recorder.onEvent = [&](const std::string& event) {
@@ -415,7 +434,9 @@ TEST_F(AsyncSocketTest, ConnectsSendsWhatWaitedAndKnowsItsAddresses) {
   socket->getPeerAddress(&peer);
   EXPECT_EQ(peer, server.address);
   EXPECT_NE(local.getPort(), peer.getPort());
+  const auto connectTime = socket->getConnectTime();
   socket->closeNow();
+  EXPECT_EQ(socket->getConnectTime(), connectTime);
   EXPECT_TRUE(socket->isClosedByPeer());
 }
 
@@ -435,6 +456,12 @@ TEST_F(AsyncSocketTest, ConnectFailures) {
        "AsyncSocketException: connect failed, type = Socket not open, errno = 111 (Connection refused)"},
       // Bound to the port it connects to, a socket reaches itself.
       {"itself", [&](AsyncSocket& socket) { socket.connect(&recorder, free, 0, emptySocketOptionMap(), free); },
+       "preConnect unconnected",
+       "AsyncSocketException: connect failed, type = Socket not open, errno = 111 (Connection refused)"},
+      {"itself by any address",
+       [&](AsyncSocket& socket) {
+         socket.connect(&recorder, SocketAddress("0.0.0.0", free.getPort()), 0, emptySocketOptionMap(), free);
+       },
        "preConnect unconnected",
        "AsyncSocketException: connect failed, type = Socket not open, errno = 111 (Connection refused)"},
       {"no address", [&](AsyncSocket& socket) { socket.connect(&recorder, SocketAddress()); }, "unconnected",
@@ -580,6 +607,7 @@ TEST_F(AsyncSocketTest, QueuesWhatTheSystemDoesNotTake) {
 
   recorder.trace.clear();
   calls->sendLimit = 6;
+  socket->setSendTimeout(60000);
   auto parts = IOBuf::copyBuffer("abcd");
   parts->appendChainAtTail(IOBuf::create(100));
   parts->appendChainAtTail(IOBuf::copyBuffer("efghijkl"));
@@ -593,6 +621,50 @@ TEST_F(AsyncSocketTest, QueuesWhatTheSystemDoesNotTake) {
   EXPECT_EQ(recorder.trace, "begun0 sent0 begun1 sent1");
   EXPECT_EQ(readAtPeer(100), "abcdefghijklmn");
   EXPECT_EQ(socket->getRetainedBufferBytes(), 0u);
+  EXPECT_TRUE(socket->isDetachable());  // no time-out is left that would end the idle socket
+}
+
+// Each writeSuccess() writes the next piece, and the peer takes all of them at once.
+TEST_F(AsyncSocketTest, AWriterMayGoOnForEver) {
+  struct KeepsUp : netops::Dispatcher {
+    ssize_t sendmsg(NetworkSocket, const msghdr* message, int) override {
+      return static_cast<ssize_t>(message->msg_iov->iov_len);
+    }
+  };
+  struct Writer : AsyncWriter::WriteCallback {
+    void writeSuccess() noexcept override {
+      if (++sent < 100'000) socket->write(this, "a", 1);
+    }
+    void writeErr(size_t, const AsyncSocketException& exception) noexcept override { FAIL() << exception.what(); }
+    AsyncSocket* socket;
+    int sent = 0;
+  } writer;
+  auto socket = makeConnected();
+  socket->setNetopsDispatcher(std::make_shared<KeepsUp>());
+  writer.socket = socket.get();
+  socket->write(&writer, "a", 1);
+  EXPECT_LT(writer.sent, 1000) << "the loop doesn't get its turn";
+  base.runLoop();
+  EXPECT_EQ(writer.sent, 100'000);
+}
+
+TEST_F(AsyncSocketTest, NothingFollowsHalfAWriteWhenMemoryRunsOut) {
+  struct Writer : AsyncWriter::WriteCallback {
+    void writeSuccess() noexcept override { ADD_FAILURE(); }
+    void writeErr(size_t bytesWritten, const AsyncSocketException&) noexcept override {
+      memoryIsShort = false;
+      written = bytesWritten;
+    }
+    size_t written = 0;
+  } writer;
+  auto socket = makeConnected();
+  socket->setCloseOnFailedWrite(false);
+  calls->sendLimit = 3;
+  memoryIsShort = true;
+  socket->write(&writer, "hello", 5);
+  EXPECT_FALSE(memoryIsShort);
+  EXPECT_EQ(writer.written, 3u);
+  EXPECT_TRUE(socket->error());
 }
 
 TEST_F(AsyncSocketTest, WriteInsideWriteBegunGoesFirstAndWhole) {
@@ -629,6 +701,25 @@ TEST_F(AsyncSocketTest, ClosesAfterTheQueuedWrites) {
   EXPECT_EQ(readAtPeer(10), "hello");
   EXPECT_TRUE(socket->isClosedBySelf());
   EXPECT_FALSE(socket->getNetworkSocket().valid());
+
+  // Only the half that writes.
+  socket = makeConnected();
+  socket->write(nullptr, "hello", 5);
+  socket->shutdownWrite();
+  base.runLoop();
+  EXPECT_EQ(readAtPeer(10), "hello");
+  char byte;
+  EXPECT_EQ(::read(peer.fd(), &byte, 1), 0);
+  EXPECT_TRUE(socket->getNetworkSocket().valid());
+}
+
+TEST_F(AsyncSocketTest, AResetReachesThePeer) {
+  EchoServer server(&base);
+  auto socket = AsyncSocket::newSocket(&base, server.address);
+  while (!server.socket) base.runLoopOnce();
+  socket->closeWithReset();
+  base.runLoopOnce();
+  EXPECT_TRUE(server.socket->error());
 }
 
 TEST_F(AsyncSocketTest, SendTimeoutFailsWritesThatWait) {
@@ -644,6 +735,18 @@ TEST_F(AsyncSocketTest, SendTimeoutFailsWritesThatWait) {
   base.runLoop();
   EXPECT_EQ(recorder.trace, "begun0 lost0 lost1");
   EXPECT_NE(recorder.lastError.find("write timed out after 5ms, type = Timed out"), std::string::npos);
+
+  // Each progress gives the rest new time. Where both are due, the loop writes before it looks at the time.
+  socket = makeConnected();
+  recorder.trace.clear();
+  socket->setSendTimeout(1);
+  calls->sendLimit = 1;
+  socket->write(&recorder.writes[0], "slow", 4);
+  while (socket->getAppBytesBuffered() > 0) {
+    std::this_thread::sleep_for(3ms);
+    base.runLoopOnce();
+  }
+  EXPECT_EQ(recorder.trace, "begun0 sent0");
 }
 
 TEST_F(AsyncSocketTest, AFailedWriteMayLeaveTheSocketOpen) {
@@ -656,6 +759,20 @@ TEST_F(AsyncSocketTest, AFailedWriteMayLeaveTheSocketOpen) {
   EXPECT_NE(recorder.lastError.find("writev failed (peer="), std::string::npos);
   EXPECT_TRUE(socket->good());
   EXPECT_EQ(socket->getAppBytesBuffered(), 0u);
+
+  // Also when the write was to connect it: the next one does.
+  EchoServer server(&base);
+  recorder.trace.clear();
+  socket = AsyncSocket::newSocket(&base);
+  socket->setNetopsDispatcher(calls);
+  socket->setCloseOnFailedWrite(false);
+  socket->enableTfo();
+  socket->connect(&recorder, server.address);
+  calls->failingCall = calls->calls + 1;
+  socket->write(&recorder.writes[0], "a", 1);
+  socket->write(&recorder.writes[1], "b", 1);
+  while (socket->getAppBytesBuffered() > 0) base.runLoopOnce();
+  EXPECT_EQ(recorder.trace, "preConnect connected begun0 lost0 begun1 sent1");
 }
 
 TEST_F(AsyncSocketTest, GivesBuffersBackBeforeTheLastCallback) {
@@ -736,19 +853,26 @@ TEST_F(AsyncSocketTest, ComesBackWhenThereWasNothingToRead) {
 
 TEST_F(AsyncSocketTest, DeliversPreReceivedDataFirst) {
   auto socket = makeConnected();
-  ASSERT_EQ(::write(peer.fd(), "more", 4), 4);
   auto data = IOBuf::copyBuffer("ab");
   data->appendChainAtTail(IOBuf::copyBuffer("cde"));
   socket->setPreReceivedData(std::move(data));
-  socket->setPreReceivedData(IOBuf::copyBuffer(std::string(20, 'x')));
+  socket->setPreReceivedData(IOBuf::copyBuffer(std::string(35, 'x')));
   EXPECT_TRUE(socket->readable());
   recorder.bufferSize = 1;
   socket->shutdownWrite();
   socket->setReadCallback(&recorder);
   EXPECT_EQ(recorder.received.size(), 16u);
-  while (recorder.received.size() < 29) base.runLoopOnce();
-  EXPECT_EQ(recorder.received, "abcde" + std::string(20, 'x') + "more");
-  EXPECT_EQ(socket->getAppBytesReceived(), 29u);
+  // The socket itself has nothing that would wake the loop.
+  base.runLoopOnce(EVLOOP_NONBLOCK);
+  EXPECT_EQ(recorder.received.size(), 32u);
+  socket->detachEventBase();
+  socket->attachEventBase(&base);
+  base.runLoopOnce(EVLOOP_NONBLOCK);
+  EXPECT_EQ(recorder.received.size(), 40u);
+  ASSERT_EQ(::write(peer.fd(), "more", 4), 4);
+  while (recorder.received.size() < 44) base.runLoopOnce();
+  EXPECT_EQ(recorder.received, "abcde" + std::string(35, 'x') + "more");
+  EXPECT_EQ(socket->getAppBytesReceived(), 44u);
 }
 
 // Time stamps of what was sent wait in the socket's error queue, and wake the loop as long as they do.
@@ -774,9 +898,9 @@ TEST_F(AsyncSocketTest, ReadFailures) {
   struct IovecReader : Recorder {
     IovecReader() { readMode = ReadMode::ReadIntoIovecs; }
     void getReadIovecs(std::vector<iovec>& vectors) override {
-      vectors = {{buffer.data(), 3}, {buffer.data() + 3, offered}};
+      vectors = {{buffer.data(), 3}, {buffer.data() + 3, 10}};
+      vectors.resize(2000, {buffer.data() + 13, 1});  // more than the system takes
     }
-    size_t offered = 10;
   };
   struct Case {
     const char* name;
@@ -839,12 +963,17 @@ TEST_F(AsyncSocketTest, LetsABackendReceive) {
   socket->detachEventBase();
   socket->attachEventBase(&other);
   recorder.readMode = AsyncReader::ReadCallback::ReadMode::ReadZC;
+  // What is there already comes at once, also without a loop.
+  socket->detachEventBase();
+  socket->setPreReceivedData(IOBuf::copyBuffer("early"));
+  recorder.bufferSize = 5;
   socket->setReadCallback(&recorder);
+  socket->attachEventBase(&other);
   ASSERT_EQ(::write(peer.fd(), "hello", 5), 5);
   while (!backend->pending) other.runLoopOnce();
   socket.reset();  // the completion keeps it
   std::exchange(backend->pending, nullptr)(backend->result);
-  EXPECT_EQ(recorder.trace, "read5");
+  EXPECT_EQ(recorder.trace, "read5 read5");
 }
 
 TEST_F(AsyncSocketTest, MayEndWhileItAsksForABuffer) {
@@ -1152,12 +1281,13 @@ TEST_F(AsyncSocketTest, MovesWhileConnecting) {
   EXPECT_TRUE(socket->good());
 }
 
-TEST_F(AsyncSocketTest, ReadsOnTheLoopThatItsConnectCallbackChose) {
+TEST_F(AsyncSocketTest, WritesAndReadsOnTheLoopThatItsConnectCallbackChose) {
   EchoServer server(&base);
   EventBase other;
   auto socket = AsyncSocket::newSocket(&base);
   socket->connect(&recorder, server.address);
   socket->setReadCallback(&recorder);
+  socket->write(nullptr, "hello", 5);
   recorder.onEvent = [&](const std::string& event) {
     if (event == "connected") {
       socket->detachEventBase();
@@ -1167,7 +1297,9 @@ TEST_F(AsyncSocketTest, ReadsOnTheLoopThatItsConnectCallbackChose) {
     }
   };
   while (!server.socket || socket->connecting()) base.runLoopOnce();
-  server.socket->writeChain(nullptr, IOBuf::copyBuffer("hello"));
+  other.runLoopOnce();
+  EXPECT_EQ(socket->getAppBytesBuffered(), 0u);
+  base.runLoopOnce();
   other.runLoop();
   EXPECT_EQ(recorder.received, "hello");
 }

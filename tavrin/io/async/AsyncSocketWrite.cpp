@@ -1,11 +1,20 @@
 #include <algorithm>
 #include <cerrno>
+#include <new>
 
 #include "tavrin/io/async/AsyncSocket.h"
 #include "tavrin/logging/Log.h"
 #include "tavrin/net/TcpFastOpen.h"
 
 namespace tavrin {
+
+namespace {
+
+// Made at load: it tells that there is no memory.
+const AsyncSocketException& kNoMemoryToQueue = *new AsyncSocketException(
+    AsyncSocketException::INTERNAL_ERROR, "failed to append new WriteRequest: std::bad_alloc");
+
+}  // namespace
 
 AsyncSocket::WriteRequest::WriteRequest(AsyncSocket& socket, WriteCallback* callback, bool begun)
     : socket_(socket),
@@ -117,7 +126,7 @@ void AsyncSocket::writeImpl(WriteCallback* callback, const iovec* vectors, size_
   ReleaseBufferCallback* const releaseCallback = callback ? callback->releaseBufferCallback() : nullptr;
   if (chain) retainedBufferBytes_ += chain->totalChainCapacity();
 
-  auto sendsAtOnce = [&] { return acceptsWrites() && !connecting() && !writeReqHead_; };
+  auto sendsAtOnce = [&] { return acceptsWrites() && !connecting() && !writeReqHead_ && !tellingSuccess_; };
   const bool begun = sendsAtOnce();
   // The callback may close the socket or write something else first: everything is asked again.
   if (begun && callback) callback->writeBegun();
@@ -144,7 +153,9 @@ void AsyncSocket::writeImpl(WriteCallback* callback, const iovec* vectors, size_
     }
     if (countWritten == count) {
       finishWithBuffer(std::move(chain), releaseCallback);
-      if (callback) callback->writeSuccess();
+      EventBase* const base = eventBase_;
+      tellSuccess(callback);
+      if (writeReqHead_ && eventBase_ == base) handleWrite();
       return;
     }
   }
@@ -154,13 +165,10 @@ void AsyncSocket::writeImpl(WriteCallback* callback, const iovec* vectors, size_
   try {
     request = std::make_unique<BytesWriteRequest>(*this, callback, begun, vectors, count, countWritten, partialWritten,
                                                   bytesWritten, flags, std::move(chain));
-  } catch (const std::exception& exception) {
+  } catch (const std::bad_alloc&) {
     totalAppBytesScheduledForWrite_ -= total - bytesWritten;
     finishWithBuffer(std::move(chain), releaseCallback);
-    return failWrite(
-        "writeImpl", callback, bytesWritten,
-        AsyncSocketException(AsyncSocketException::INTERNAL_ERROR,
-                             withAddr(std::string("failed to append new WriteRequest: ") + exception.what())));
+    return failWrite("writeImpl", callback, bytesWritten, kNoMemoryToQueue);
   }
   appendWriteRequest(std::move(request));
   if (egressBufferCallback_) egressBufferCallback_->writesBuffered();
@@ -215,7 +223,9 @@ void AsyncSocket::handleWrite() noexcept {
   if (connecting()) return handleConnect();
 
   EventBase* const base = eventBase_;
-  while (writeReqHead_ && eventBase_ == base) {
+  for (unsigned writes = 0; writeReqHead_ && eventBase_ == base; ++writes) {
+    // A writer that goes on from each writeSuccess() would keep the loop for as long as the peer keeps up.
+    if (writes == kMaxWritesPerEvent) return waitToWrite("handleWrite", "failed to reschedule write timeout");
     WriteRequest* const request = writeReqHead_.get();
     if (!std::exchange(request->begun_, true) && request->callback_) {
       request->callback_->writeBegun();
@@ -237,9 +247,16 @@ void AsyncSocket::handleWrite() noexcept {
     if (!writeReqHead_) writeQueueEmptied();
     WriteCallback* const callback = done->callback_;
     done.reset();
-    if (callback) callback->writeSuccess();
+    tellSuccess(callback);
   }
   if (!writeReqHead_ && egressBufferCallback_) egressBufferCallback_->writesBufferCleared();
+}
+
+void AsyncSocket::tellSuccess(WriteCallback* callback) {
+  if (!callback) return;
+  tellingSuccess_ = true;
+  callback->writeSuccess();
+  tellingSuccess_ = false;
 }
 
 void AsyncSocket::waitToWrite(const char* function, const char* timeoutFailure) {
@@ -442,6 +459,7 @@ AsyncSocket::WriteResult AsyncSocket::connectInsteadOfFastOpen(int error, const 
       return {-1};
     }
   } catch (const AsyncSocketException& exception) {
+    state_ = SocketState::FAST_OPEN;  // where a failed write leaves the socket open, the next one connects
     return {-1, std::make_unique<AsyncSocketException>(exception)};
   }
   errno = EAGAIN;
