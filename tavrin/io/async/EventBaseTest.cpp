@@ -284,6 +284,23 @@ TEST(EventBase, FunctionsDontWaitForTheNextEvent) {
   EXPECT_EQ(ran, 75);
 }
 
+TEST(EventBase, EventsGetTheirTurnAmongFunctions) {
+  HeldClock clock;
+  EventBase base;
+  File event(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
+  Watcher watcher(&base, event.fd());
+  watcher.registerHandler(EventHandler::READ);
+  int functions = 0;
+  Function<void()> next = [&] {
+    if (functions == 0) eventfd_write(event.fd(), 1);
+    clock.advance(1ms);
+    if (watcher.ready == 0 && ++functions < 1000) base.runInLoopThreadAlwaysQueued([&] { next(); });
+  };
+  base.runInLoopThreadAlwaysQueued([&] { next(); });
+  base.runLoop();
+  EXPECT_LT(functions, 1000);
+}
+
 TEST(EventBase, KnowsItsThread) {
   EventBase base;
   EXPECT_FALSE(base.isRunning());
