@@ -4,6 +4,7 @@
 #include <stdexcept>
 
 #include "tavrin/Exceptions.h"
+#include "tavrin/ScopeGuard.h"
 
 namespace tavrin {
 
@@ -124,16 +125,8 @@ void IOBufQueue::append(std::unique_ptr<IOBuf>&& chain, bool pack, bool reuseTai
 }
 
 void IOBufQueue::append(const IOBuf& chain, bool pack, bool reuseTail) {
-  if (!head_ || !pack) return append(chain.clone(), pack, false);
-  Update update(*this, reuseTail);
-  size_t budget = kPackBudget;
-  const IOBuf* element = &chain;
-  do {
-    pack = pack && packElement(*element, budget);
-    if (!pack) link(element->cloneSingle());
-    chainLength_ += element->length();
-    element = element->next();
-  } while (element != &chain);
+  // A clone even of what is packed: the chain may be this queue's own.
+  append(chain.clone(), pack, pack && reuseTail);
 }
 
 void IOBufQueue::append(IOBuf&& chain, bool pack, bool reuseTail) {
@@ -236,7 +229,14 @@ std::unique_ptr<IOBuf> IOBufQueue::split(size_t n, bool throwOnUnderflow) {
     }
     size_t length = head_->length();
     if (n < length) {
+      auto putBack = makeGuard([&] {
+        if (!result) return;
+        chainLength_ += result->totalChainLength();
+        result->appendChainAtTail(std::exchange(head_, nullptr));
+        head_ = std::move(result);
+      });
       std::unique_ptr<IOBuf> part = head_->cloneSingle();
+      putBack.dismiss();
       part->trimDataEnd(length - n);
       add(std::move(part));
       head_->trimDataStart(n);

@@ -173,6 +173,15 @@ TEST(IOBufQueueTest, SplittingSharesTheBuffer) {
   EXPECT_THROW(IOBufQueue().chainLength(), std::invalid_argument);
 }
 
+TEST(IOBufQueueTest, AppendsItself) {
+  for (bool pack : {false, true}) {
+    IOBufQueue queue;
+    for (std::string text : {"ab", "cd"}) queue.append(IOBuf::copyBuffer(text, 0, 100));
+    queue.append(*queue.front(), pack, true);
+    EXPECT_EQ(textOf(queue), "abcdabcd");
+  }
+}
+
 TEST(IOBufQueueTest, PacksWholeElementsOfAtMost4096BytesInAll) {
   struct Case {
     size_t count, size, linked;
