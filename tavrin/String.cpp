@@ -166,7 +166,7 @@ std::string joinWithDelimiter(const char* delimiter, const TextRange* first, con
 }
 
 const char* memrchr(const char* begin, int c, size_t size) {
-  return static_cast<const char*>(::memrchr(begin, c, size));
+  return size > 0 ? static_cast<const char*>(::memrchr(begin, c, size)) : nullptr;
 }
 
 void escapeCString(TextRange text, std::string& out) {

@@ -73,7 +73,7 @@ TEST(String, EscapesAndLowersCase) {
   }
   const char* text = "abcabc";
   EXPECT_EQ(memrchr(text, 'b', 6), text + 4);
-  EXPECT_EQ(memrchr(text, 'b', 0), nullptr);
+  EXPECT_EQ(memrchr(nullptr, 'b', 0), nullptr);
 }
 
 TEST(String, DumpsBytes) {

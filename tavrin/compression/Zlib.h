@@ -25,6 +25,7 @@ inline ZlibOptions gzipDefaults() { return {.format = ZlibOptions::Format::GZIP}
 
 // std::invalid_argument for options or a level that zlib doesn't know.
 std::unique_ptr<Codec> makeZlibCodec(ZlibOptions options, int level = kDefaultLevel);
+// A flush completes only where a call offers it at least 6 bytes of output.
 std::unique_ptr<StreamCodec> makeZlibStreamCodec(ZlibOptions options, int level = kDefaultLevel);
 
 }  // namespace tavrin::compression::zlib

@@ -10,7 +10,8 @@
 #include <unistd.h>
 
 // Files and other descriptors, and what a process may ask about itself, as POSIX has them: -1 and errno tell a failure.
-// portability/RetryingCalls.h has the calls that go on after a signal.
+// portability/RetryingCalls.h has the calls that go on after a signal. Code for Linux alone may also call the
+// system directly.
 namespace tavrin::portability {
 
 using ::close;

@@ -9,7 +9,7 @@
 #include <sys/stat.h>
 #include <sys/uio.h>
 
-// The system's calls for files, folders and the environment, where tavrin's code looks for them.
+// Files, folders and the environment, as POSIX has them. Code for Linux alone may also call the system directly.
 namespace tavrin {
 
 namespace portability {

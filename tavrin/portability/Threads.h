@@ -8,6 +8,7 @@
 #include "tavrin/portability/ThreadId.h"
 
 // Threads, their locks and their own data, as POSIX has them: a result other than 0 is an error number.
+// Code for Linux alone may also call the system directly.
 namespace tavrin::portability {
 
 using ::pthread_attr_init;

@@ -3,6 +3,7 @@
 #include <ctime>
 
 // Clocks and calendar times, as POSIX has them. portability/Clock.h has the clock that timers go by.
+// Code for Linux alone may also call the system directly.
 namespace tavrin::portability {
 
 using ::clock_getres;
