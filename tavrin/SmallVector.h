@@ -88,6 +88,7 @@ class small_vector {
   iterator erase(const_iterator position) { return erase(position, position + 1); }
   iterator erase(const_iterator first, const_iterator last) {
     iterator from = begin() + (first - begin());
+    if (first == last) return from;
     iterator rest = std::move(begin() + (last - begin()), end(), from);
     std::destroy(rest, end());
     size_ = rest - begin();

@@ -29,6 +29,7 @@ TEST(SmallVector, BehavesLikeStdVector) {
   std::vector<std::string> model, otherModel;
   for (int step = 0; step < 20000; ++step) {
     size_t at = random() % (model.size() + 1);
+    size_t end = at + random() % (model.size() + 1 - at);
     std::string value = std::to_string(step) + std::string(step % 30, 'x');
     switch (random() % 10) {
       case 0:
@@ -42,8 +43,8 @@ TEST(SmallVector, BehavesLikeStdVector) {
         model.insert(model.begin() + at, value);
         break;
       case 4:
-        vector.erase(vector.begin() + at, vector.end());
-        model.erase(model.begin() + at, model.end());
+        vector.erase(vector.begin() + at, vector.begin() + end);
+        model.erase(model.begin() + at, model.begin() + end);
         break;
       case 5:
         if (at < model.size()) {
