@@ -79,6 +79,10 @@ const char* dynamic::kindName(Kind kind) {
   return kNames[static_cast<size_t>(kind)];
 }
 
+void dynamic::throwBeyondInt64(uint64_t value) {
+  throwConversionErrorForRange("(long long) " + std::to_string(value), ConversionCode::ARITHMETIC_POSITIVE_OVERFLOW);
+}
+
 void dynamic::throwUnexpectedKind(const char* expected) const { throwException<TypeError>(expected, kind()); }
 
 int64_t dynamic::readAsInt64() const {

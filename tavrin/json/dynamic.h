@@ -44,7 +44,8 @@ concept DynamicText = std::convertible_to<const T&, TextRange> && !std::same_as<
 //   dynamic point = dynamic::Object{{"x", 1}, {"tags", dynamic::Array{"a", nullptr}}};
 //   point["y"] = 2.5;
 //
-// An integer and a double of the same value are equal, also as keys. What asks for another kind than there is throws
+// An integer and a double of the same value are equal, also as keys. One beyond 64 bits with a sign throws
+// ConversionError. What asks for another kind than there is throws
 // TypeError; a missing key or index, std::out_of_range.
 class dynamic {
  public:
@@ -60,7 +61,9 @@ class dynamic {
   dynamic(std::nullptr_t) {}
   dynamic(std::same_as<bool> auto value) : value_(value) {}
   template <std::integral T>
-  requires(!std::same_as<T, bool>) dynamic(T value) : value_(static_cast<int64_t>(value)) {}
+  requires(!std::same_as<T, bool>) dynamic(T value) : value_(static_cast<int64_t>(value)) {
+    if (value > 0 && std::get<int64_t>(value_) < 0) throwBeyondInt64(value);
+  }
   dynamic(std::floating_point auto value) : value_(static_cast<double>(value)) {}
   dynamic(std::string text) : value_(std::move(text)) {}
   dynamic(const char* text) : value_(std::string(text)) {}
@@ -156,6 +159,7 @@ class dynamic {
     if (!value) throwUnexpectedKind(kindName(kind));
     return *value;
   }
+  [[noreturn]] static void throwBeyondInt64(uint64_t value);
   [[noreturn]] void throwUnexpectedKind(const char* expected) const;
   const dynamic& atText(TextRange key) const;
   dynamic& findOrInsertNullText(TextRange key);

@@ -139,6 +139,8 @@ TEST(Dynamic, ConversionsLoseNothing) {
   EXPECT_EQ(dynamic(true).readAsInt64(), 1);
   EXPECT_EQ(dynamic(int64_t{1} << 53).readAsDouble(), 0x1p53);
   EXPECT_EQ(dynamic("2.5").readAsDouble(), 2.5);
+  EXPECT_EQ(dynamic(uint64_t{kMax}).asInt64(), kMax);
+  EXPECT_THROW(dynamic(uint64_t{kMax} + 1), ConversionError);
 
   struct {
     dynamic value;

@@ -172,6 +172,8 @@ TEST(JsonWrite, Values) {
   const Object numbered = {{1, true}};
   auto extra = with(&SerializeOptions::extraEscapes, json::makeEscapeSet("</\"\n"));
   extra.escapeNonAscii = true;
+  auto control = extra;
+  control.extraEscapes[0] |= 1 << '\n';
   struct {
     dynamic value;
     const char* text;
@@ -180,6 +182,7 @@ TEST(JsonWrite, Values) {
       {Array{Array(), Object(), nullptr, 1, 1.0, 0.5, false}, "[[],{},null,1,1,0.5,false]"},
       {"\t\x01\"/\x7f\xc3\xff", "\"\\t\\u0001\\\"/\x7f\xc3\xff\""},
       {"</\"\n\xc3\xa9", R"("\u003c\u002f\u0022\n\u00e9")", extra},
+      {"</\"\n\xc3\xa9", R"("\u003c\u002f\u0022\n\u00e9")", control},
       {"</\xff", "\"\\u003c/\xff\"", with(&SerializeOptions::extraEscapes, json::makeEscapeSet("<"))},
       {"plain \xc3\xa9 \xf0\x9f\x98\x80", R"("plain \u00e9 \ud83d\ude00")", with(&SerializeOptions::escapeNonAscii)},
       {"a\xff\xc3(", "\"a\xef\xbf\xbd\xef\xbf\xbd(\"", with(&SerializeOptions::replaceInvalidUtf8)},
@@ -201,6 +204,13 @@ TEST(JsonWrite, Values) {
   json::streamJson(numbered, stream);
   printDynamicTo(Object{{2, NAN}}, stream);
   EXPECT_EQ(stream.str(), "{1:true}{\n  2: NaN\n}");
+}
+
+// Ends within the hour only if the rest of the text isn't searched anew after each escape.
+TEST(JsonWrite, ManyExtraEscapes) {
+  constexpr size_t kCount = 1 << 23;
+  const auto options = with(&SerializeOptions::extraEscapes, json::makeEscapeSet("<"));
+  EXPECT_EQ(json::writeJson(std::string(kCount, '<'), options).size(), 6 * kCount + 2);
 }
 
 TEST(JsonWrite, Errors) {

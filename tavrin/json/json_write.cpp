@@ -189,7 +189,10 @@ void appendAsciiEscape(uint8_t byte, std::string& out) {
   out += kEscapes[escape];
 }
 
-bool isIn(const std::array<uint64_t, 2>& set, uint8_t byte) { return byte < 0x80 && set[byte / 64] >> byte % 64 & 1; }
+// Control characters never are: they have escapes of their own.
+bool isIn(const std::array<uint64_t, 2>& set, uint8_t byte) {
+  return byte >= 0x20 && byte < 0x80 && set[byte / 64] >> byte % 64 & 1;
+}
 
 }  // namespace
 
@@ -204,10 +207,11 @@ std::array<uint64_t, 2> makeEscapeSet(TextRange chars) {
 void escapeJsonString(TextRange text, std::string& out, const SerializeOptions& options) {
   const bool hasExtra = options.extraEscapes[0] || options.extraEscapes[1];
   const bool checksUtf8 = options.escapeNonAscii || options.checkUtf8 || options.replaceInvalidUtf8;
+  const char* known = nullptr;  // the next one that is special whatever the options say
   auto find = [&](const char* begin) {
     if (!hasExtra) return checksUtf8 ? findSpecial<true, true>(begin, text.end()) : findSpecial(begin, text.end());
-    const char* end = findSpecial<true, true>(begin, text.end());
-    return std::find_if(begin, end, [&](char c) { return isIn(options.extraEscapes, static_cast<uint8_t>(c)); });
+    if (!known || known < begin) known = findSpecial<true, true>(begin, text.end());
+    return std::find_if(begin, known, [&](char c) { return isIn(options.extraEscapes, static_cast<uint8_t>(c)); });
   };
 
   out += '"';
