@@ -72,11 +72,13 @@ void SingletonHolderBase::create() {
 void SingletonHolderBase::publish(std::shared_ptr<void> instance) {
   using Block = std::shared_ptr<void>;
   instanceWeak_ = instance;
+  WeakStripes& weak = weakStripes_.emplace_front();
   for (size_t stripe = 0; stripe < stripeCount(); ++stripe) {
     CoreAllocator<Block>::Guard guard(stripeCount(), stripe);
     instanceStriped_[stripe] = Block(std::allocate_shared<Block>(CoreAllocator<Block>(), instance), instance.get());
-    instanceWeakStriped_[stripe] = instanceStriped_[stripe];
+    weak[stripe] = instanceStriped_[stripe];
   }
+  newestWeakStripes_.store(&weak, std::memory_order_release);
   instance_.reset(std::move(instance));
 }
 
@@ -96,7 +98,8 @@ size_t SingletonHolderBase::stripeCount() {
 }
 
 std::shared_ptr<void> SingletonHolderBase::lockStripe() const {
-  return instanceWeakStriped_[CpuStripeTable::currentStripe(stripeCount())].lock();
+  const WeakStripes& weak = *newestWeakStripes_.load(std::memory_order_acquire);
+  return weak[CpuStripeTable::currentStripe(stripeCount())].lock();
 }
 
 void SingletonHolderBase::prepareDestroy(ReadMostlyOwnerDeleter& deleter) {

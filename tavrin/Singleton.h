@@ -5,6 +5,7 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
+#include <forward_list>
 #include <memory>
 #include <mutex>
 #include <typeinfo>
@@ -52,7 +53,11 @@ class SingletonHolderBase {
 
   void registerFunctions(Function<void*()> create, Function<void(void*)> teardown);
   std::shared_ptr<void> getCoreCached() {
-    if (state_.load(std::memory_order_acquire) != State::Living) createInstance();
+    if (state_.load(std::memory_order_acquire) != State::Living) {
+      createInstance();
+      // What is being destroyed may still be in use, but gets no new users.
+      if (state_.load(std::memory_order_acquire) != State::Living) return nullptr;
+    }
     return lockStripe();
   }
 
@@ -82,7 +87,10 @@ class SingletonHolderBase {
   ReadMostlyRef<void> instanceCopy_;
   std::array<std::shared_ptr<void>, kMaxStripes> instanceStriped_;
   std::weak_ptr<void> instanceWeak_;
-  std::array<std::weak_ptr<void>, kMaxStripes> instanceWeakStriped_;
+  // Each instance gets new ones, and the old ones stay: somebody may be looking at them.
+  using WeakStripes = std::array<std::weak_ptr<void>, kMaxStripes>;
+  std::forward_list<WeakStripes> weakStripes_;
+  std::atomic<const WeakStripes*> newestWeakStripes_{nullptr};
 };
 
 template <typename T>

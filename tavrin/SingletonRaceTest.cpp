@@ -13,7 +13,8 @@ struct Shared {
   int canary = 42;
 };
 
-// Threads ask for a singleton from before its creation until after its destruction. One instance, and never a dead one.
+// Threads ask for a singleton from before its creation until after its destruction, over and over. One instance a time,
+// and never a dead one.
 TEST(SingletonRaceTest, AskingWhileItIsMadeAndDestroyed) {
   struct Vault;
   std::atomic<int> made{0};
@@ -22,25 +23,31 @@ TEST(SingletonRaceTest, AskingWhileItIsMadeAndDestroyed) {
     return new Shared;
   });
   auto& vault = SingletonVault::forTag<Vault>();
-  for (int round = 1; round <= 30; ++round) {
-    std::atomic<int> got{0};
-    std::atomic<int> broken{0};
-    std::vector<std::jthread> threads;
-    for (int t = 0; t < 4; ++t) {
-      threads.emplace_back([&] {
-        while (auto instance = singleton.tryGet()) {
-          if (instance->canary != 42) ++broken;
-          ++got;
-        }
-      });
-    }
-    while (got < 100) std::this_thread::yield();
+  std::atomic<bool> done{false};
+  std::atomic<int> got{0};
+  std::atomic<int> broken{0};
+  std::vector<std::jthread> threads;
+  for (int t = 0; t < 4; ++t) {
+    threads.emplace_back([&] {
+      while (!done) {
+        auto instance = singleton.tryGet();
+        if (!instance) continue;
+        if (instance->canary != 42) ++broken;
+        ++got;
+      }
+    });
+  }
+  for (int round = 1; round <= 100; ++round) {
+    for (int before = got; got < before + 100;) std::this_thread::yield();
     vault.destroyInstances();
-    threads.clear();
-    ASSERT_EQ(broken, 0);
-    ASSERT_EQ(made, round);
+    EXPECT_EQ(made, round);
+    EXPECT_FALSE(singleton.tryGet());
     vault.reenableInstances();
   }
+  done = true;
+  threads.clear();
+  EXPECT_EQ(broken, 0);
+  vault.destroyInstances();
 }
 
 }  // namespace

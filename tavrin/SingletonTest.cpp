@@ -133,6 +133,16 @@ TEST(SingletonDeathTest, MisuseEndsTheProcess) {
                "circular singleton dependency: .*First");
 }
 
+TEST(SingletonTest, WhatIsStillHeldAtTheEndIsHandedOutNoMore) {
+  struct Vault;
+  const auto patience = std::exchange(detail::SingletonHolderBase::destructionPatience, std::chrono::milliseconds(1));
+  In<First, Vault> singleton;
+  auto held = singleton.tryGet();
+  SingletonVault::forTag<Vault>().destroyInstances();
+  EXPECT_FALSE(singleton.tryGet());
+  detail::SingletonHolderBase::destructionPatience = patience;
+}
+
 // The end of a process that still uses one of three singletons.
 TEST(SingletonDeathTest, TheProcessEndsInOrder) {
   struct Tag {};

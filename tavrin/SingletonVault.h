@@ -73,7 +73,7 @@ class SingletonVault {
   // Waits for a while for those who still use an instance; what stays in use is leaked, and reported at the end of the
   // process. Whoever asks for a singleton from now on gets none.
   void destroyInstances();
-  // Lets singletons be made again. Nobody may be asking for one at the moment.
+  // Lets singletons be made again.
   void reenableInstances();
 
   // Cancelled when the singletons begin to be destroyed.
