@@ -1,6 +1,7 @@
 #include "tavrin/synchronization/Hazptr.h"
 
 #include "tavrin/detail/SafeAssert.h"
+#include "tavrin/portability/Threads.h"
 #include "tavrin/synchronization/HazptrDomain.h"
 
 namespace tavrin {
@@ -19,8 +20,7 @@ class RecordCache {
 
   static void give(HazptrRec* record) noexcept {
     if (count_ == limit_) {
-      if (limit_ != 0 || closed_) return HazptrDomain::shared().releaseRecord(record);
-      static thread_local Closer closer;
+      if (limit_ != 0 || closed_ || !closeAtThreadExit()) return HazptrDomain::shared().releaseRecord(record);
       limit_ = kLimit;
     }
     record->hazard.store(nullptr, std::memory_order_release);
@@ -30,16 +30,24 @@ class RecordCache {
   }
 
  private:
-  // Holders may still come and go after it, in other destructors of the ending thread.
-  struct Closer {
-    ~Closer() {
-      closed_ = true;
-      limit_ = count_ = 0;
-      while (HazptrRec* record = std::exchange(free_, free_ ? free_->nextAvailable : nullptr)) {
-        HazptrDomain::shared().releaseRecord(record);
-      }
+  // With a key, since the first holder may come when the thread's native thread-locals are gone: in the destructor of a
+  // ThreadLocal. Holders may also still come and go after close().
+  static bool closeAtThreadExit() noexcept {
+    struct Key {
+      Key() : valid(portability::pthread_key_create(&key, close) == 0) {}
+      portability::pthread_key_t key;
+      bool valid;
+    };
+    static const Key exit;
+    return exit.valid && portability::pthread_setspecific(exit.key, &exit) == 0;
+  }
+  static void close(void*) noexcept {
+    closed_ = true;
+    limit_ = count_ = 0;
+    while (HazptrRec* record = std::exchange(free_, free_ ? free_->nextAvailable : nullptr)) {
+      HazptrDomain::shared().releaseRecord(record);
     }
-  };
+  }
 
   static constexpr int kLimit = 8;
   static inline constinit thread_local HazptrRec* free_ = nullptr;

@@ -1,7 +1,10 @@
 #include "tavrin/synchronization/Hazptr.h"
 
+#include <thread>
+
 #include <gtest/gtest.h>
 
+#include "tavrin/ThreadLocal.h"
 #include "tavrin/synchronization/HazptrDomain.h"
 
 namespace tavrin {
@@ -112,6 +115,16 @@ TEST(HazptrTest, RecordsAreReused) {
     ++length;
   }
   EXPECT_EQ(length, 3);
+}
+
+TEST(HazptrTest, AThreadGivesItsRecordsBackWheneverItTookThem) {
+  struct Late {
+    ~Late() { HazptrHolder(); }
+  };
+  ThreadLocal<Late> late;
+  int before = HazptrDomain::shared().recordCount();
+  for (int i = 0; i < 10; ++i) std::thread([&] { late.get(); }).join();
+  EXPECT_LE(HazptrDomain::shared().recordCount(), before + 1);
 }
 
 TEST(HazptrDeathTest, RetiringTwiceEndsTheProcess) {
