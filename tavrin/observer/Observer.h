@@ -87,6 +87,8 @@ auto makeValueObserver(Creator creator, std::string name = {}) {
       [creator = std::move(creator), last = std::shared_ptr<const typename Created::type>()]() mutable {
         auto fresh = Created::share(creator());
         if (!last || !fresh || !(*last == *fresh)) last = std::move(fresh);
+        ObserverManager::DependencySuspension suspension;  // for the destructor of a value that isn't wanted
+        fresh.reset();
         return last;
       },
       std::move(name));

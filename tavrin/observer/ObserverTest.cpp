@@ -100,6 +100,34 @@ TEST(ObserverTest, AnEqualValueLetsFormerDependenciesGo) {
   EXPECT_EQ(token.use_count(), 3);  // here, in the creator, and in the last inner observer
 }
 
+TEST(ObserverTest, AValuesDestructorMayReadItsObserver) {
+  struct Value {
+    bool operator==(const Value& other) const { return number == other.number; }
+    int number;
+    std::shared_ptr<void> atEnd;
+  };
+  SimpleObservable<int> source(1);
+  std::optional<Observer<Value>> observer;
+  int ended = 0;
+  auto create = [&, source = source.getObserver()] {
+    return Value{**source / 2, std::shared_ptr<void>(nullptr, [&](void*) {
+                   if (observer && (**observer)->number >= 0) ++ended;
+                 })};
+  };
+  for (bool equalIsNoChange : {false, true}) {
+    observer = equalIsNoChange ? makeValueObserver(create) : makeObserver(create);
+    settle();
+    ended = 0;
+    for (int value : {2, 3, 4}) {
+      source.setValue(value);
+      settle();
+    }
+    EXPECT_EQ(ended, 3);
+    observer.reset();
+    source.setValue(1);
+  }
+}
+
 TEST(ObserverTest, TheFirstComputationsFailureReachesTheCaller) {
   EXPECT_THROW(makeObserver([]() -> int { throw std::out_of_range("first"); }), std::out_of_range);
   EXPECT_THROW(makeObserver([] { return std::shared_ptr<int>(); }), std::logic_error);
@@ -186,6 +214,22 @@ TEST(ObserverDeathTest, APoolOfNoneIsOne) {
     std::exit(**observer == 2 && FLAGS_observer_manager_pool_size == 1 ? 0 : 1);
   };
   EXPECT_EXIT(run(), testing::ExitedWithCode(0), "observer_manager_pool_size should be >= 1");
+}
+
+TEST(ObserverDeathTest, ACreatorMayExit) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  auto run = [](bool atOnce) {
+    SimpleObservable<bool> ends(false);
+    auto observer = makeObserver([ends = ends.getObserver()] {
+      if (**ends) std::exit(0);
+      return 0;
+    });
+    settle();
+    if (atOnce) makeObserver([]() -> int { std::exit(0); });
+    ends.setValue(true);
+    Baton().wait();
+  };
+  for (bool atOnce : {false, true}) EXPECT_EXIT(run(atOnce), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

@@ -33,12 +33,15 @@ Core::VersionedData Core::readSnapshot() {
 uint64_t Core::refresh(uint64_t version) {
   TAVRIN_CHECK(ObserverManager::inManagerThread());
   if (version_ >= version) return versionLastChange_;
+  // Let go at the end, when this isn't locked and nothing is noted: destructors may read observers, also this one.
+  ObserverManager::DependencySuspension suspension;
+  Replaced replaced;
   bool changed = false;
   {
     ExclusiveGuard<> lock(refreshLock_);
     if (version_ >= version) return versionLastChange_;
     const bool forced = std::exchange(forceRefresh_, false);
-    if (forced || version_ == 0 || dependencyChanged(version)) changed = compute(version);
+    if (forced || version_ == 0 || dependencyChanged(version)) changed = compute(version, replaced);
     version_ = version;
   }
   if (changed) notifyDependents(version);
@@ -59,7 +62,7 @@ bool Core::dependencyChanged(uint64_t version) {
 }
 
 // True when there is a new value.
-bool Core::compute(uint64_t version) {
+bool Core::compute(uint64_t version, Replaced& replaced) {
   ObserverManager::DependencyRecorder recorder;
   VersionedData fresh;
   bool failed = false;
@@ -78,21 +81,22 @@ bool Core::compute(uint64_t version) {
     std::swap(snapshot_, fresh);
     versionLastChange_ = version;
   }
-  updateDependencies(recorder.release(), failed);
+  replaced = {std::move(fresh.data), updateDependencies(recorder.release(), failed)};
   return changed;
 }
 
 // What the creator read last, also when its value stayed. After a failure the former ones count too: it may not have
-// come to read them.
-void Core::updateDependencies(Dependencies recorded, bool failed) {
+// come to read them. Answers what may be let go.
+Core::Dependencies Core::updateDependencies(Dependencies recorded, bool failed) {
   for (auto& dependency : recorded) {
     if (dependencies_.insert(dependency).second) dependency->addDependent(weak_from_this());
   }
-  if (failed || recorded.size() == dependencies_.size()) return;
+  if (failed || recorded.size() == dependencies_.size()) return recorded;
   dependencies_.swap(recorded);
   for (auto& former : recorded) {
     if (!dependencies_.count(former)) former->removeStaleDependents();
   }
+  return recorded;
 }
 
 void Core::notifyDependents(uint64_t version) {

@@ -59,11 +59,16 @@ class Core : public std::enable_shared_from_this<Core> {
   size_t dependentCount();
 
  private:
+  struct Replaced {
+    std::shared_ptr<const void> value;
+    Dependencies dependencies;
+  };
+
   Core(Function<std::shared_ptr<const void>()> creator, CreationInfo info);
 
   bool dependencyChanged(uint64_t version);
-  bool compute(uint64_t version);
-  void updateDependencies(Dependencies recorded, bool failed);
+  bool compute(uint64_t version, Replaced& replaced);
+  Dependencies updateDependencies(Dependencies recorded, bool failed);
   void notifyDependents(uint64_t version);
 
   const CreationInfo info_;

@@ -148,7 +148,10 @@ class ObserverManager::UpdatesManager {
 };
 
 const Singleton<ObserverManager::UpdatesManager> ObserverManager::UpdatesManager::registration_ =
-    Singleton<UpdatesManager>().shouldEagerLoadOnReenable();
+    Singleton<UpdatesManager>(nullptr, [](UpdatesManager* manager) {
+      // exit() in a creator or a callback: the threads can't end before that returns, so they end with the process.
+      if (!inManagerThread()) delete manager;
+    }).shouldEagerLoadOnReenable();
 
 ObserverManager& ObserverManager::getInstance() {
   static ObserverManager& instance = *new ObserverManager;
