@@ -94,8 +94,9 @@ TEST_F(FileTest, ReplacesAFileWhole) {
   writeFileAtomic(target.native(), pieces, 3, 0640, SyncType::WITHOUT_SYNC);
   EXPECT_EQ(contents(), "new");
   EXPECT_EQ(static_cast<int>(std::filesystem::status(target).permissions()), 0640);
-  writeFileAtomic(target.native(), "");
+  writeFileAtomic(target.native(), "", {});
   EXPECT_EQ(contents(), "");
+  EXPECT_EQ(static_cast<int>(std::filesystem::status(target).permissions()), 0644);
   EXPECT_EQ(fileCount(), 1u);
 }
 
@@ -116,6 +117,7 @@ TEST_F(FileTest, FailuresLeaveTheTargetAlone) {
   EXPECT_EQ(writeFileAtomicNoThrow(target.native(), "x", WriteFileAtomicOptions().setTemporaryDirectory("/tmp")),
             EINVAL);
   EXPECT_EQ(writeFileAtomicNoThrow(folder.native(), "x"), EISDIR);
+  EXPECT_EQ(writeFileAtomicNoThrow(target.native(), nullptr, -1, 0600), EINVAL);
   EXPECT_THAT([&] { writeFileAtomic(target.native() + "/none", "x"); },
               ThrowsMessage<std::system_error>(StartsWith("writeFileAtomic() failed to update " + target.native())));
   EXPECT_EQ(contents(), "old");

@@ -33,6 +33,7 @@ void throwIfFailed(int error, TextRange filename) {
 }  // namespace
 
 int writeFileAtomicNoThrow(TextRange filename, iovec* pieces, int count, const WriteFileAtomicOptions& options) {
+  if (count < 0) return EINVAL;
   const std::string target = filename.str();
   std::string temporary = temporaryPathTemplate(target, options.temporaryDirectory);
   File file(portability::mkstemp(temporary.data()));
@@ -53,20 +54,20 @@ int writeFileAtomicNoThrow(TextRange filename, TextRange data, const WriteFileAt
   return writeFileAtomicNoThrow(filename, &piece, 1, options);
 }
 
-int writeFileAtomicNoThrow(TextRange filename, iovec* pieces, int count, int permissions, SyncType syncType) {
-  return writeFileAtomicNoThrow(filename, pieces, count, WriteFileAtomicOptions{permissions, syncType, {}});
+int writeFileAtomicNoThrow(TextRange filename, iovec* pieces, int count, FileMode permissions, SyncType syncType) {
+  return writeFileAtomicNoThrow(filename, pieces, count, WriteFileAtomicOptions{permissions.bits, syncType, {}});
 }
 
 void writeFileAtomic(TextRange filename, TextRange data, const WriteFileAtomicOptions& options) {
   throwIfFailed(writeFileAtomicNoThrow(filename, data, options), filename);
 }
 
-void writeFileAtomic(TextRange filename, iovec* pieces, int count, int permissions, SyncType syncType) {
+void writeFileAtomic(TextRange filename, iovec* pieces, int count, FileMode permissions, SyncType syncType) {
   throwIfFailed(writeFileAtomicNoThrow(filename, pieces, count, permissions, syncType), filename);
 }
 
-void writeFileAtomic(TextRange filename, TextRange data, int permissions, SyncType syncType) {
-  writeFileAtomic(filename, data, WriteFileAtomicOptions{permissions, syncType, {}});
+void writeFileAtomic(TextRange filename, TextRange data, FileMode permissions, SyncType syncType) {
+  writeFileAtomic(filename, data, WriteFileAtomicOptions{permissions.bits, syncType, {}});
 }
 
 }  // namespace tavrin

@@ -27,17 +27,23 @@ struct WriteFileAtomicOptions {
   }
 };
 
+// The permissions of a new file. They can't come from {}: that stands for the usual options.
+struct FileMode {
+  FileMode(int bits) : bits(bits) {}
+  int bits;
+};
+
 // Replace a whole file, or make it. Whatever fails, and whenever the process ends, the file has either its old contents
 // or the new ones. The array of pieces is used up.
 //
 // The NoThrow forms answer an errno number, 0 for success; the others throw it as std::system_error.
 int writeFileAtomicNoThrow(TextRange filename, iovec* pieces, int count, const WriteFileAtomicOptions& options);
 int writeFileAtomicNoThrow(TextRange filename, TextRange data, const WriteFileAtomicOptions& options = {});
-int writeFileAtomicNoThrow(TextRange filename, iovec* pieces, int count, int permissions,
+int writeFileAtomicNoThrow(TextRange filename, iovec* pieces, int count, FileMode permissions,
                            SyncType syncType = SyncType::WITH_SYNC);
 void writeFileAtomic(TextRange filename, TextRange data, const WriteFileAtomicOptions& options = {});
-void writeFileAtomic(TextRange filename, iovec* pieces, int count, int permissions,
+void writeFileAtomic(TextRange filename, iovec* pieces, int count, FileMode permissions,
                      SyncType syncType = SyncType::WITH_SYNC);
-void writeFileAtomic(TextRange filename, TextRange data, int permissions, SyncType syncType = SyncType::WITH_SYNC);
+void writeFileAtomic(TextRange filename, TextRange data, FileMode permissions, SyncType syncType = SyncType::WITH_SYNC);
 
 }  // namespace tavrin
