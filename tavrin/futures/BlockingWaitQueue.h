@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstddef>
@@ -56,13 +55,5 @@ class BlockingWaitQueue final : public Executor {
   fibers::Baton baton_;                      // signalled when functions_ stops being empty
   std::atomic<size_t> references_{1};
 };
-
-// Now and the duration; now when that is negative, the largest time point when it is too long.
-template <typename Duration>
-std::chrono::steady_clock::time_point deadlineAfter(Duration duration) {
-  const auto now = std::chrono::steady_clock::now();
-  const auto longest = std::chrono::floor<Duration>(now.max() - now);
-  return duration > longest ? now.max() : now + std::max(duration, Duration::zero());
-}
 
 }  // namespace tavrin::futures::detail

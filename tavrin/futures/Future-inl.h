@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "tavrin/Exceptions.h"
+#include "tavrin/detail/Deadline.h"
 #include "tavrin/futures/BlockingWaitQueue.h"
 
 namespace tavrin {
@@ -256,7 +257,7 @@ T SemiFuture<T>::get() && {
 
 template <typename T>
 T SemiFuture<T>::get(std::chrono::milliseconds timeout) && {
-  return waitUntil(futures::detail::deadlineAfter(timeout)).value();
+  return waitUntil(detail::deadlineAfter(timeout)).value();
 }
 
 template <typename T>

@@ -3,7 +3,7 @@
 #include <utility>
 #include <vector>
 
-#include "tavrin/futures/BlockingWaitQueue.h"
+#include "tavrin/detail/Deadline.h"
 #include "tavrin/logging/Log.h"
 #include "tavrin/synchronization/DistributedMutex.h"
 #include "tavrin/synchronization/ReadyFlag.h"
@@ -193,7 +193,7 @@ HeapTimekeeper::~HeapTimekeeper() {
 }
 
 SemiFuture<Unit> HeapTimekeeper::after(std::chrono::microseconds duration) {
-  Timeout::Reference timeout(new Timeout(state_, futures::detail::deadlineAfter(duration)));
+  Timeout::Reference timeout(new Timeout(state_, detail::deadlineAfter(duration)));
   auto future = timeout->promise.getSemiFuture();
   timeout->acquire();
   futures::detail::Access::core(timeout->promise)->adoptInterruptHandler(timeout.get());

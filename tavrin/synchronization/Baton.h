@@ -4,6 +4,8 @@
 #include <chrono>
 #include <cstdint>
 
+#include "tavrin/detail/Deadline.h"
+
 namespace tavrin {
 
 // How a blocking wait begins: it spins for this long before it sleeps.
@@ -34,7 +36,7 @@ class Baton {
     return ready() || timedWaitSlow(deadline, settings);
   }
   bool waitFor(std::chrono::nanoseconds duration, const WaitSettings& settings = {}) noexcept {
-    return waitUntil(TimePoint::clock::now() + duration, settings);
+    return waitUntil(detail::deadlineAfter(duration), settings);
   }
   // For a baton that nobody posts or waits on.
   void reset() noexcept { state_.store(kInit, std::memory_order_relaxed); }

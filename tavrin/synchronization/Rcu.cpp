@@ -1,5 +1,6 @@
 #include "tavrin/synchronization/Rcu.h"
 
+#include <memory>
 #include <utility>
 
 #include "tavrin/Executor.h"

@@ -3,7 +3,6 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
-#include <memory>
 #include <mutex>
 
 #include "tavrin/Function.h"
@@ -39,10 +38,11 @@ class rcu_domain {
   void enterReader();
   void exitReader();
 
-  // Deletes the object when nobody can be reading it any more.
+  // Deletes the object when nobody can be reading it any more. It is leaked when memory runs out:
+  // somebody may be reading it.
   template <typename T>
   void retire(T* object) {
-    deferCallback([owned = std::unique_ptr<T>(object)]() mutable { owned.reset(); });
+    deferCallback([object] { delete object; });
   }
   // Calls the function then. It must not throw.
   void deferCallback(Function<void()> callback);

@@ -64,7 +64,7 @@ TEST(BatonTest, States) {
     std::this_thread::sleep_for(2ms);
     late.post();
   });
-  late.wait();
+  EXPECT_TRUE(late.waitFor(std::chrono::nanoseconds::max()));
   poster.join();
 
   Baton given;
