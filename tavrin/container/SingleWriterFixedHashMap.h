@@ -47,6 +47,10 @@ class SingleWriterFixedHashMap {
 
   // How many keys the map never had can still come.
   size_t available() const noexcept { return capacity_ - used_; }
+  // No insert() will ask for memory after this.
+  void prepareInserts() {
+    if (!slots_) slots_ = std::make_unique<Slot[]>(capacity_);
+  }
   // False when the key is there already; its value stays. Ends the process when no slot is left.
   bool insert(Key key, Value value);
   bool erase(Key key) noexcept;
@@ -140,7 +144,7 @@ auto SingleWriterFixedHashMap<Key, Value>::find(Key key) const noexcept -> Itera
 
 template <typename Key, typename Value>
 bool SingleWriterFixedHashMap<Key, Value>::insert(Key key, Value value) {
-  if (!slots_) slots_ = std::make_unique<Slot[]>(capacity_);
+  prepareInserts();
   if (contains(key)) return false;
   bool found = probe(key, [&](Slot& slot) {
     State state = slot.state.load(std::memory_order_relaxed);

@@ -34,7 +34,10 @@ FiberManager::FiberManager(std::shared_ptr<EventLoopDriver> driver, Options opti
 FiberManager::~FiberManager() {
   driver_->attachManager(nullptr);
   while (!fiberPool_.empty()) destroyPooledFiber();
-  remoteTasks_.forEach(remoteTasks_.takeAll(), [](RemoteTask& task) { delete &task; });
+  // What is dropped may add what was chained on it.
+  while (!remoteTasks_.empty()) {
+    remoteTasks_.forEach(remoteTasks_.takeAll(), [](RemoteTask& task) { delete &task; });
+  }
 }
 
 template <typename T, T* T::*next>

@@ -106,6 +106,36 @@ TEST_F(FiberManagerTest, SecondWaiterIsRefused) {
   EXPECT_FALSE(fibers->hasPendingWork());
 }
 
+TEST_F(FiberManagerTest, DropsWorkAndWhatIsChainedOnIt) {
+  auto end = makeSemiFuture(1).via(&*fibers).thenValue([](int value) { return value; }).thenValue([](int) {}).semi();
+  fibers.reset();
+  ASSERT_TRUE(end.isReady());
+  EXPECT_THROW(std::move(end).get(), BrokenPromise);
+}
+
+// Functions that were deferred on a future may wait themselves: the thread goes on meanwhile.
+TEST_F(FiberManagerTest, DeferredFunctionsRunOnTheFiberThatWaits) {
+  Baton baton;
+  Promise<int> promise;
+  fibers->add([&] {
+    promise.getSemiFuture()
+        .deferValue([&](int) {
+          log += "a";
+          baton.wait();
+          log += "c";
+        })
+        .get();
+  });
+  driver->run();
+  promise.setValue(1);
+  fibers->add([&] {
+    log += "b";
+    baton.signal();
+  });
+  driver->run();
+  EXPECT_EQ(log, "abc");
+}
+
 TEST_F(FiberManagerTest, LocalDataFollowsToAddedTasks) {
   fibers->add([&] {
     fibers->activeFiber()->localData() = std::string("inherited");
@@ -233,7 +263,7 @@ TEST(FiberManager, RunsOnAnEventBase) {
   });
   for (int i = 0; i < 3; ++i) fibers.add([] {});
   while (fibers.hasPendingWork() || fibers.pooledFiberCount() > 1) eventBase.runLoopOnce();
-  EXPECT_EQ(log, "timeout signal 5");
+  EXPECT_EQ(log, "timeout signal 6");
   EXPECT_EQ(fibers.allocatedFiberCount(), 1u);
 }
 

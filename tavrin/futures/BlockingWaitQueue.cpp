@@ -2,8 +2,6 @@
 
 #include <utility>
 
-#include "tavrin/fibers/FiberManager.h"
-
 namespace tavrin::futures::detail {
 
 void BlockingWaitQueue::add(Function<void()> function) noexcept {
@@ -27,7 +25,7 @@ void BlockingWaitQueue::keepAliveRelease() noexcept {
 
 Try<bool> BlockingWaitQueue::driveUntil(TimePoint deadline) {
   if (!baton_.waitUntil(deadline)) return Try<bool>(false);
-  Try<void> drained = fibers::runInMainContext([this] { return drain(); });
+  Try<void> drained = drain();
   return drained.hasException() ? Try<bool>(std::move(drained.exception())) : Try<bool>(true);
 }
 

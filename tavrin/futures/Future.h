@@ -100,7 +100,7 @@ class SemiFuture {
   template <typename F>
   auto deferValue(F&& function) &&;
 
-  // Wait on the calling thread, and run what was deferred there.
+  // Wait on the calling thread or fiber, and run what was deferred there. On a fiber, not inside a catch block.
   T get() &&;
   // Throws FutureTimeout when it takes longer.
   T get(std::chrono::milliseconds timeout) &&;

@@ -7,6 +7,7 @@
 #include <unordered_map>
 
 #include "tavrin/Exceptions.h"
+#include "tavrin/ScopeGuard.h"
 #include "tavrin/ThreadLocal.h"
 #include "tavrin/container/SingleWriterFixedHashMap.h"
 #include "tavrin/logging/Log.h"
@@ -62,7 +63,10 @@ struct RequestContext::DataTable : HazptrObjBase<DataTable> {
             std::optional<RequestToken> without = std::nullopt)
       : data(dataCapacity, source.data), activation(activationCapacity, source.activation) {
     setCohort(&owner.retired_, true);
-    if (without) data.erase(*without);
+    if (without) {
+      if (auto found = data.find(*without); found != data.end()) activation.erase(found.value());
+      data.erase(*without);
+    }
     for (auto& entry : data) {
       if (entry.value()) entry.value()->acquire();
     }
@@ -77,14 +81,19 @@ struct RequestContext::DataTable : HazptrObjBase<DataTable> {
   }
 
   // A successor with room, when there is too little for one more entry.
-  std::unique_ptr<DataTable> grown(RequestContext& owner) const {
+  std::unique_ptr<DataTable> grown(RequestContext& owner, RequestToken without) const {
     if (!isTight(data) && !isTight(activation)) return nullptr;
-    return std::make_unique<DataTable>(owner, *this, roomyCapacity(data), roomyCapacity(activation));
+    return std::make_unique<DataTable>(owner, *this, roomyCapacity(data), roomyCapacity(activation), without);
   }
 
-  void put(RequestToken token, std::unique_ptr<ContextData> added) {
+  // Whatever may fail for want of memory in put().
+  void preparePut(bool wantsCalls) {
+    data.prepareInserts();
+    if (wantsCalls) activation.prepareInserts();
+  }
+  void put(RequestToken token, std::unique_ptr<ContextData> added, bool wantsCalls) {
     if (added) {
-      if (added->wantsActivationCallbacks()) {
+      if (wantsCalls) {
         added->onActivate();
         activation.insert(added.get(), true);
       }
@@ -144,6 +153,7 @@ struct RequestContext::StaticContext {
   static constinit thread_local StaticContext* current;
 
   std::shared_ptr<RequestContext> context;
+  bool isDeactivating = false;      // data of the context are being told
   std::atomic<intptr_t> rootId{0};  // other threads read it
 };
 constinit thread_local RequestContext::StaticContext* RequestContext::StaticContext::current = nullptr;
@@ -204,31 +214,32 @@ bool RequestContext::store(RequestToken token, std::unique_ptr<ContextData> data
 
   DataTable* table = table_.load(std::memory_order_relaxed);
   if (!table) table_.store(table = new DataTable(*this), std::memory_order_release);
-  std::unique_ptr<DataTable> successor;
   auto found = table->data.find(token);
   const bool present = found != table->data.end();
   if (present && ifPresent == IfPresent::Keep) return true;
-  if (ContextData* held = present ? found.value() : nullptr) {
-    table->deactivate(held);
-    if (exclusive) {
-      table->data.erase(token);
-      held->releaseClearUnit();
-      held->releaseDeleteUnit();
-    } else {
-      // Readers may still look at it.
-      successor =
-          std::make_unique<DataTable>(*this, *table, table->data.capacity(), table->activation.capacity(), token);
-    }
-  } else if (present) {
-    table->data.erase(token);
-  }
+  ContextData* const held = present ? found.value() : nullptr;
+  const bool clears = present && ifPresent == IfPresent::Clear;
+  const bool wantsCalls = !clears && data && data->wantsActivationCallbacks();
 
-  if (present && ifPresent == IfPresent::Clear) {
-    (successor ? *successor : *table).data.insert(token, nullptr);
-  } else {
-    if (auto grown = (successor ? *successor : *table).grown(*this)) successor = std::move(grown);
-    (successor ? *successor : *table).put(token, std::move(data));
+  // What needs memory comes first: afterwards data are told, and change hands.
+  std::unique_ptr<DataTable> successor;
+  if (held && !exclusive) {
+    // Readers may still look at it.
+    successor = std::make_unique<DataTable>(*this, *table, table->data.capacity(), table->activation.capacity(), token);
   }
+  if (!clears) {
+    if (auto grown = (successor ? *successor : *table).grown(*this, token)) successor = std::move(grown);
+  }
+  DataTable& target = successor ? *successor : *table;
+  target.preparePut(wantsCalls);
+
+  if (held) table->deactivate(held);
+  if (present && (exclusive || !held)) table->data.erase(token);
+  if (held && exclusive) {
+    held->releaseClearUnit();
+    held->releaseDeleteUnit();
+  }
+  target.put(token, clears ? nullptr : std::move(data), wantsCalls);
   if (!successor) return present;
   table_.store(successor.release(), std::memory_order_release);
   if (!exclusive) lock.unlock();
@@ -250,9 +261,10 @@ void RequestContext::clearContextData(RequestToken token) {
       table->data.erase(token);
       return;
     }
+    auto successor =
+        std::make_unique<DataTable>(*this, *table, table->data.capacity(), table->activation.capacity(), token);
     table->deactivate(held);
-    table_.store(new DataTable(*this, *table, table->data.capacity(), table->activation.capacity(), token),
-                 std::memory_order_release);
+    table_.store(successor.release(), std::memory_order_release);
   }
   table->cleared = token;
   held->releaseClearUnit();
@@ -305,7 +317,7 @@ void RequestContext::swapWithOther(std::shared_ptr<RequestContext>& next) {
   auto hasData = [](const std::shared_ptr<RequestContext>& context) {
     return context && context->table_.load(std::memory_order_relaxed);
   };
-  if (hasData(thread.context) || hasData(next)) {
+  if (!thread.isDeactivating && (hasData(thread.context) || hasData(next))) {
     swapWithCallbacks(thread, next);
   } else {
     thread.install(next);
@@ -318,6 +330,8 @@ void RequestContext::swapWithCallbacks(StaticContext& thread, std::shared_ptr<Re
   const DataTable* oldTable = thread.context ? oldHolder.protect(thread.context->table_) : nullptr;
   const DataTable* newTable = next ? newHolder.protect(next->table_) : nullptr;
   if (oldTable) {
+    thread.isDeactivating = true;
+    auto done = makeGuard([&thread] { thread.isDeactivating = false; });
     for (auto& entry : oldTable->activation) {
       if (!newTable || !newTable->activation.contains(entry.key())) entry.key()->onDeactivate();
     }

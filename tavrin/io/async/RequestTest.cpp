@@ -1,10 +1,23 @@
 #include "tavrin/io/async/Request.h"
 
+#include <cstdlib>
+#include <new>
 #include <set>
 #include <stdexcept>
 #include <thread>
 
 #include <gtest/gtest.h>
+
+// The allocation after so many others of this thread fails; never while it is negative.
+constinit thread_local int allocationsLeft = -1;
+
+void* operator new(size_t size) {
+  if (allocationsLeft >= 0 && allocationsLeft-- == 0) throw std::bad_alloc();
+  if (void* memory = std::malloc(size)) return memory;
+  throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }
 
 namespace tavrin {
 namespace {
@@ -110,6 +123,61 @@ TEST(RequestContext, OverwritesNeverRunOutOfRoom) {
     EXPECT_EQ(std::count(log.begin(), log.end(), 'c'), 5000);
     EXPECT_EQ(std::count(log.begin(), log.end(), 'd'), 5000);
   }
+}
+
+// A write that fails for want of memory has changed nothing, and the new data are gone.
+TEST(RequestContext, WritesWithoutMemoryChangeNothing) {
+  using Write = void (*)(RequestContext&, std::unique_ptr<ContextData>);
+  const Write writes[] = {
+      [](RequestContext& context, auto data) { context.setContextDataIfAbsent(b, std::move(data)); },
+      [](RequestContext& context, auto data) { context.setContextData(a, std::move(data)); },
+      [](RequestContext& context, auto data) { context.overwriteContextData(a, std::move(data)); },
+      [](RequestContext& context, auto data) { context.overwriteContextData(a, std::move(data), true); },
+      [](RequestContext& context, auto) { context.clearContextData(a); },
+  };
+  for (Write write : writes) {
+    for (int others : {0, 2}) {  // the latter leave no room for one more
+      for (bool failed = true; int left : {0, 1, 2, 3, 4, 5, 6, 7, 8, 9}) {
+        std::string before, added;
+        {
+          RequestContext context;
+          context.setContextData(a, std::make_unique<Spy>(before));
+          for (int i = 0; i < others; ++i) context.setContextData(RequestToken(std::to_string(i)), nullptr);
+          auto data = std::make_unique<Spy>(added);
+          allocationsLeft = left;
+          try {
+            write(context, std::move(data));
+            failed = false;
+          } catch (const std::bad_alloc&) {
+            failed = true;
+          }
+          allocationsLeft = -1;
+          if (failed) {
+            EXPECT_EQ(before, "+");
+            EXPECT_EQ(added, "d");
+            EXPECT_FALSE(context.hasContextData(b));
+          }
+        }
+        EXPECT_EQ(std::count(before.begin(), before.end(), 'd'), 1);
+        EXPECT_EQ(std::count(added.begin(), added.end(), 'd'), 1);
+        EXPECT_TRUE(!failed || left < 9);
+      }
+    }
+  }
+}
+
+TEST(RequestContext, DataMaySwitchContextsWhenDeactivated) {
+  struct Switching : ContextData {
+    bool wantsActivationCallbacks() override { return true; }
+    void onDeactivate() override { RequestContextScope none(nullptr); }
+  };
+  auto context = std::make_shared<RequestContext>();
+  context->setContextData(a, std::make_unique<Switching>());
+  {
+    RequestContextScope scope(context);
+    EXPECT_EQ(RequestContext::currentOrNull(), context.get());
+  }
+  EXPECT_EQ(RequestContext::currentOrNull(), nullptr);
 }
 
 TEST(RequestContext, OfThreads) {
