@@ -1,7 +1,6 @@
 #include "sorvel/async/GeneratedAsyncClient.h"
 
 #include "sorvel/RuntimeInit.h"
-#include "tavrin/io/async/EventBase.h"
 
 namespace sorvel {
 
@@ -14,7 +13,7 @@ GeneratedAsyncClient::GeneratedAsyncClient(std::shared_ptr<RequestChannel> chann
 InteractionHandle::InteractionHandle(std::shared_ptr<RequestChannel> channel, std::string_view name,
                                      Interceptors interceptors)
     : GeneratedAsyncClient(std::move(channel), std::move(interceptors)),
-      interactionId_(channel_->createInteraction(std::string(name))) {}
+      interactionId_(RequestChannel::createInteractionOnLoop(channel_, std::string(name))) {}
 
 InteractionHandle::InteractionHandle(std::shared_ptr<RequestChannel> channel, InteractionId&& id,
                                      Interceptors interceptors)
@@ -45,12 +44,7 @@ class InteractionHandle::Termination {
 
 void InteractionHandle::terminate() {
   if (!channel_ || !interactionId_) return;
-  Termination termination(channel_, std::move(interactionId_));
-  if (tavrin::EventBase* base = channel_->getEventBase()) {
-    tavrin::Executor::KeepAlive(base)->add(std::move(termination));
-  } else {
-    termination();
-  }
+  channel_->addToLoop(Termination(channel_, std::move(interactionId_)));
 }
 
 }  // namespace sorvel

@@ -13,6 +13,8 @@ namespace sorvel {
 
 namespace {
 
+std::atomic<int64_t> lastInteractionId{0};  // of the process
+
 tavrin::exception_wrapper unsupportedKind() {
   return tavrin::makeExceptionWrapper<std::logic_error>("This channel doesn't support this kind of request");
 }
@@ -60,14 +62,13 @@ void RequestChannel::sendRequestOnLoop(const std::shared_ptr<RequestChannel>& ch
                                        MethodMetadata&& method, SerializedRequest&& request,
                                        std::shared_ptr<transport::THeader> header, CallbackOf<Kind> callback,
                                        FrameworkMetadata metadata) {
-  tavrin::EventBase* base = channel->getEventBase();
-  if (!base || base->isInLoopThread()) {
+  if (channel->isOnLoop()) {
     return send<Kind>(*channel, options, std::move(method), std::move(request), std::move(header), std::move(callback),
                       std::move(metadata));
   }
-  base->runInLoopThread([channel, options, method = std::move(method), request = std::move(request),
-                         header = std::move(header), callback = std::move(callback),
-                         metadata = std::move(metadata)]() mutable {
+  channel->addToLoop([channel, options, method = std::move(method), request = std::move(request),
+                      header = std::move(header), callback = std::move(callback),
+                      metadata = std::move(metadata)]() mutable {
     try {
       send<Kind>(*channel, options, std::move(method), std::move(request), std::move(header), std::move(callback),
                  std::move(metadata));
@@ -93,13 +94,34 @@ template void RequestChannel::sendRequestOnLoop<RequestKind::SINK>(const std::sh
                                                                    std::shared_ptr<transport::THeader>,
                                                                    SinkClientCallbackHolder, FrameworkMetadata);
 
+bool RequestChannel::isOnLoop() const {
+  tavrin::EventBase* base = getEventBase();
+  return !base || base->isInLoopThread();
+}
+
+void RequestChannel::addToLoop(tavrin::Function<void()> function) {
+  tavrin::EventBase* base = getEventBase();
+  if (!base) return function();
+  base->runInLoopThread(std::move(function));
+}
+
 void RequestChannel::terminateInteraction(InteractionId) {
   tavrin::throwFromNoexcept<std::runtime_error>("This channel doesn't support interactions");
 }
 
 InteractionId RequestChannel::createInteraction(ViewOrOwnedString name) {
-  static std::atomic<int64_t> lastId{0};
-  return registerInteraction(std::move(name), ++lastId);
+  return registerInteraction(std::move(name), ++lastInteractionId);
+}
+
+InteractionId RequestChannel::createInteractionOnLoop(const std::shared_ptr<RequestChannel>& channel,
+                                                      std::string name) {
+  if (channel->isOnLoop()) return channel->createInteraction(std::move(name));
+  const int64_t id = ++lastInteractionId;
+  channel->addToLoop([channel, name = std::move(name), id]() mutable {
+    // The caller holds the same one already.
+    channel->registerInteraction(std::move(name), id).release();
+  });
+  return InteractionId(id);
 }
 
 InteractionId RequestChannel::registerInteraction(ViewOrOwnedString, int64_t) {

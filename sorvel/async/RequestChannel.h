@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <string>
 #include <type_traits>
 
 #include "sorvel/async/MethodMetadata.h"
@@ -10,6 +11,7 @@
 #include "sorvel/async/StreamCallbacks.h"
 #include "sorvel/metadata/RpcMetadata.h"
 #include "sorvel/transport/THeader.h"
+#include "tavrin/Function.h"
 #include "tavrin/io/async/DelayedDestruction.h"
 
 namespace tavrin {
@@ -24,7 +26,7 @@ class CloseCallback {
   virtual void channelClosed() = 0;
 };
 
-// What generated clients send their calls through. Loop thread of its event base only, except sendRequestOnLoop().
+// What generated clients send their calls through. Loop thread of its event base only, except where it says any thread.
 class RequestChannel : public virtual tavrin::DelayedDestruction {
  public:
   using FrameworkMetadata = std::unique_ptr<tavrin::IOBuf>;
@@ -58,6 +60,13 @@ class RequestChannel : public virtual tavrin::DelayedDestruction {
                                 std::shared_ptr<transport::THeader> header, CallbackOf<Kind> callback,
                                 FrameworkMetadata metadata);
 
+  // Both for any thread. Whether this one may use the channel right now: it runs the channel's event base, or there is
+  // none.
+  virtual bool isOnLoop() const;
+  // Runs a function on the event base soon; at once when there is none. A base that is gone drops the function.
+  // Channels that may outlive their base override both.
+  virtual void addToLoop(tavrin::Function<void()> function);
+
   // Told once, when the connection is gone. Null takes it back.
   virtual void setCloseCallback(CloseCallback* callback) = 0;
   // Null while the channel is on no loop.
@@ -67,6 +76,8 @@ class RequestChannel : public virtual tavrin::DelayedDestruction {
   // A channel that knows no interactions ends the process.
   virtual void terminateInteraction(InteractionId id);
   virtual InteractionId createInteraction(ViewOrOwnedString name);
+  // Any thread. The calls that this thread makes from now on can be part of the interaction.
+  static InteractionId createInteractionOnLoop(const std::shared_ptr<RequestChannel>& channel, std::string name);
   virtual InteractionId registerInteraction(ViewOrOwnedString name, int64_t id);
 
   // One request in so many carries a checksum; 0: none.

@@ -48,8 +48,14 @@ RequestSetupMetadata completeSetup(RequestSetupMetadata setup) {
   return setup;
 }
 
+bool mayBlock(const RpcOptions& options, const RequestClientCallbackHolder& callback) {
+  return tavrin::fibers::onFiber() && (options.getSyncOnFiber() || callback->isSync());
+}
+
+}  // namespace
+
 // An event base as other threads may use it, who don't know whether it still lives.
-class EventBaseLink {
+class RocketClientChannel::EventBaseLink {
  public:
   explicit EventBaseLink(EventBase& base) : base_(&base) {}
 
@@ -68,25 +74,20 @@ class EventBaseLink {
     return *created;
   }
 
-  // On the base's thread; at once when this is it, or when the base is gone.
-  void run(tavrin::Function<void()> function) {
-    {
-      std::lock_guard lock(mutex_);
-      if (base_ && !base_->inRunningEventBaseThread()) return base_->runInLoopThread(std::move(function));
-    }
-    function();
+  bool isHere() {
+    std::lock_guard lock(mutex_);
+    return base_ && base_->inRunningEventBaseThread();
+  }
+  // Drops the function, on this thread, when the base is gone.
+  void add(tavrin::Function<void()> function) {
+    std::lock_guard lock(mutex_);
+    if (base_) base_->runInLoopThread(std::move(function));
   }
 
  private:
   std::mutex mutex_;  // guards base_, and keeps the base from going while it is used
   EventBase* base_;
 };
-
-bool mayBlock(const RpcOptions& options, const RequestClientCallbackHolder& callback) {
-  return tavrin::fibers::onFiber() && (options.getSyncOnFiber() || callback->isSync());
-}
-
-}  // namespace
 
 RocketClientChannel::Ptr RocketClientChannel::newChannel(tavrin::AsyncTransport::UniquePtr transport,
                                                          RequestSetupMetadata setup) {
@@ -95,15 +96,17 @@ RocketClientChannel::Ptr RocketClientChannel::newChannel(tavrin::AsyncTransport:
 }
 
 std::shared_ptr<RocketClientChannel> RocketClientChannel::share(Ptr channel) {
-  auto link = EventBaseLink::to(*channel->getEventBase());
-  return {channel.release(), [link = std::move(link)](RocketClientChannel* released) {
-            link->run([owned = Ptr(released)]() mutable { owned.reset(); });
+  auto loop = channel->loop_;
+  return {channel.release(), [loop = std::move(loop)](RocketClientChannel* released) {
+            Ptr owned(released);
+            if (!loop->isHere()) loop->add([owned = std::move(owned)]() mutable { owned.reset(); });
           }};
 }
 
 RocketClientChannel::RocketClientChannel(EventBase& base, tavrin::AsyncTransport::UniquePtr transport,
                                          const RequestSetupMetadata& setup)
-    : RocketClient(base, std::move(transport), setup, setup.keepAliveTimeoutMs.valueOr(0), nullptr) {
+    : RocketClient(base, std::move(transport), setup, setup.keepAliveTimeoutMs.valueOr(0), nullptr),
+      loop_(EventBaseLink::to(base)) {
   pluggable::hookForClientTransport(*getTransport());
 }
 
@@ -241,6 +244,23 @@ void RocketClientChannel::terminateInteraction(InteractionId id) {
 }
 
 // ---- The connection
+
+bool RocketClientChannel::isOnLoop() const { return !loop_ || loop_->isHere(); }
+
+void RocketClientChannel::addToLoop(tavrin::Function<void()> function) {
+  if (!loop_) return function();
+  loop_->add(std::move(function));
+}
+
+void RocketClientChannel::attachEventBase(EventBase* base) {
+  RocketClient::attachEventBase(*base);
+  loop_ = EventBaseLink::to(*base);
+}
+
+void RocketClientChannel::detachEventBase() {
+  RocketClient::detachEventBase();
+  loop_ = nullptr;
+}
 
 void RocketClientChannel::setCloseCallback(CloseCallback* callback) {
   setTeardownNotice(callback ? [callback] { callback->channelClosed(); } : tavrin::Function<void()>());

@@ -41,6 +41,8 @@ class RocketClientChannel final : public ClientChannel, private rocket::RocketCl
 
   void setCloseCallback(CloseCallback* callback) override;
   tavrin::EventBase* getEventBase() const override { return eventBase(); }
+  bool isOnLoop() const override;
+  void addToLoop(tavrin::Function<void()> function) override;
   uint16_t getProtocolId() override { return kCompactProtocol; }
 
   InteractionId registerInteraction(ViewOrOwnedString name, int64_t id) override;
@@ -50,8 +52,9 @@ class RocketClientChannel final : public ClientChannel, private rocket::RocketCl
   bool good() override { return connectionState() == ConnectionState::CONNECTED; }
   SaturationStatus getSaturationStatus() override;
 
-  void attachEventBase(tavrin::EventBase* base) override { RocketClient::attachEventBase(*base); }
-  void detachEventBase() override { RocketClient::detachEventBase(); }
+  // While no other thread uses the channel.
+  void attachEventBase(tavrin::EventBase* base) override;
+  void detachEventBase() override;
   bool isDetachable() override;
   void setOnDetachable(tavrin::Function<void()> callback) override { setDetachableNotice(std::move(callback)); }
   void unsetOnDetachable() override { setDetachableNotice(nullptr); }
@@ -62,6 +65,7 @@ class RocketClientChannel final : public ClientChannel, private rocket::RocketCl
   CLIENT_TYPE getClientType() override { return SORVEL_ROCKET_CLIENT_TYPE; }
 
  private:
+  class EventBaseLink;
   class SingleRequestSingleResponseCallback;
   class SingleRequestNoResponseCallback;
 
@@ -77,6 +81,7 @@ class RocketClientChannel final : public ClientChannel, private rocket::RocketCl
                                     SerializedRequest&& request, transport::THeader& header,
                                     FrameworkMetadata metadata);
 
+  std::shared_ptr<EventBaseLink> loop_;  // null while detached
   std::chrono::milliseconds timeout_{60000};
   // Interactions that no request has named yet, with their names: the first one that does creates them.
   std::unordered_map<int64_t, std::string> interactionsToCreate_;

@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include "sorvel/async/GeneratedAsyncClient.h"
 #include "sorvel/async/RocketClientChannel.h"
 #include "sorvel/transport/rocket/client/TestTransport.h"
 #include "tavrin/io/async/ScopedEventBaseThread.h"
@@ -31,8 +32,13 @@ struct Call final : RequestClientCallback {
   std::atomic<int>& failures;
 };
 
-// Two threads let a channel go while its event base ends, in some rounds with calls that nobody answers.
-TEST(RocketClientChannelRace, TheLastOwnerMayLetGoOnAnyThreadAndAtAnyTime) {
+struct Conversation : InteractionHandle {
+  using InteractionHandle::InteractionHandle;
+  std::string_view getServiceName() const override { return "Service"; }
+};
+
+// Two threads call through a channel and let it go, before its event base ends or meanwhile. Nobody answers.
+TEST(RocketClientChannelRace, AnyThreadMayCallAndLetGoAtAnyTime) {
   for (int round = 0; round < 150; ++round) {
     std::optional<tavrin::ScopedEventBaseThread> loop(std::in_place);
     tavrin::EventBase* base = loop->getEventBase();
@@ -47,18 +53,22 @@ TEST(RocketClientChannelRace, TheLastOwnerMayLetGoOnAnyThreadAndAtAnyTime) {
     });
 
     std::atomic<int> failures = 0;
-    const bool calls = round % 3 == 0;
-    std::latch sent(2);
+    const bool calls = round % 3 != 0, callsLate = round % 3 == 2;
+    std::latch ready(2);
     auto own = [&](std::shared_ptr<RequestChannel> owned) {
+      if (callsLate) ready.arrive_and_wait();
       if (calls) {
+        Conversation conversation(owned, "name", nullptr);
+        RpcOptions options;
+        conversation.setInteraction(options);
         RequestChannel::sendRequestOnLoop<RequestKind::SINGLE_REQUEST_SINGLE_RESPONSE>(
-            owned, {}, MethodMetadata({"method", 0, "", 0, ""}), {tavrin::IOBuf::copyBuffer("x")},
+            owned, options, MethodMetadata({"method", 0, "", 0, ""}), {tavrin::IOBuf::copyBuffer("x")},
             std::make_shared<transport::THeader>(), RequestClientCallbackHolder(new Call(failures)), nullptr);
       }
-      sent.arrive_and_wait();
+      if (!callsLate) ready.arrive_and_wait();
     };
     std::thread first(own, channel), second(own, std::move(channel));
-    sent.wait();
+    ready.wait();
     if (round % 2) loop.reset();
     first.join();
     second.join();
