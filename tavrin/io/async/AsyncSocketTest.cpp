@@ -2,10 +2,8 @@
 
 #include <array>
 #include <cerrno>
-#include <cstdlib>
 #include <cstring>
 #include <functional>
-#include <new>
 #include <random>
 #include <string>
 #include <thread>
@@ -20,17 +18,7 @@
 #include "tavrin/io/async/EventBaseBackend.h"
 #include "tavrin/io/async/ShutdownSocketSet.h"
 
-// While it is set, this thread gets no memory from `new`. Inlined, the functions below would look like a mismatched
-// pair to the compiler.
-static thread_local bool memoryIsShort = false;
-
-[[gnu::noinline]] void* operator new(size_t size) {
-  void* const memory = memoryIsShort ? nullptr : std::malloc(size ? size : 1);
-  if (!memory) throw std::bad_alloc();
-  return memory;
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
-[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }
+extern constinit thread_local int allocationsLeft;  // RequestTest.cpp has it, and the program's one operator new
 
 namespace tavrin {
 
@@ -652,7 +640,7 @@ TEST_F(AsyncSocketTest, NothingFollowsHalfAWriteWhenMemoryRunsOut) {
   struct Writer : AsyncWriter::WriteCallback {
     void writeSuccess() noexcept override { ADD_FAILURE(); }
     void writeErr(size_t bytesWritten, const AsyncSocketException&) noexcept override {
-      memoryIsShort = false;
+      allocationsLeft = -1;
       written = bytesWritten;
     }
     size_t written = 0;
@@ -660,9 +648,9 @@ TEST_F(AsyncSocketTest, NothingFollowsHalfAWriteWhenMemoryRunsOut) {
   auto socket = makeConnected();
   socket->setCloseOnFailedWrite(false);
   calls->sendLimit = 3;
-  memoryIsShort = true;
+  allocationsLeft = 0;
   socket->write(&writer, "hello", 5);
-  EXPECT_FALSE(memoryIsShort);
+  EXPECT_EQ(allocationsLeft, -1);
   EXPECT_EQ(writer.written, 3u);
   EXPECT_TRUE(socket->error());
 }

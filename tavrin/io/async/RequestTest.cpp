@@ -8,11 +8,12 @@
 
 #include <gtest/gtest.h>
 
-// The allocation after so many others of this thread fails; never while it is negative.
+// After so many allocations, this thread gets no more memory from `new`; never while it is negative.
 constinit thread_local int allocationsLeft = -1;
 
 void* operator new(size_t size) {
-  if (allocationsLeft >= 0 && allocationsLeft-- == 0) throw std::bad_alloc();
+  if (allocationsLeft == 0) throw std::bad_alloc();
+  if (allocationsLeft > 0) --allocationsLeft;
   if (void* memory = std::malloc(size)) return memory;
   throw std::bad_alloc();
 }
