@@ -4,6 +4,8 @@
 #include <memory>
 #include <utility>
 
+#include <unistd.h>
+
 #include "tavrin/detail/AtFork.h"
 #include "tavrin/logging/LoggerDB.h"
 #include "tavrin/system/ThreadName.h"
@@ -11,7 +13,7 @@
 namespace tavrin {
 namespace {
 std::atomic<void (*)(size_t)> discardObserver{nullptr};
-constinit thread_local const AsyncLogWriter* writerOfThisThread = nullptr;
+constinit thread_local bool onWriterThread = false;
 }  // namespace
 
 AsyncLogWriter::AsyncLogWriter() {
@@ -46,8 +48,6 @@ AsyncLogWriter::~AsyncLogWriter() {
 
 void AsyncLogWriter::setDiscardObserver(void (*observer)(size_t)) { discardObserver = observer; }
 
-bool AsyncLogWriter::onWriterThread() { return writerOfThisThread != nullptr; }
-
 void AsyncLogWriter::setBufferLimit(size_t bytes) {
   std::lock_guard lock(mutex_);
   bufferLimit_ = bytes;
@@ -72,7 +72,7 @@ void AsyncLogWriter::write(std::string&& text, uint32_t flags) {
 }
 
 void AsyncLogWriter::flush() {
-  if (writerOfThisThread == this) return;  // it would wait for itself
+  if (onWriterThread || process_ != ::getpid()) return;
   std::unique_lock lock(mutex_);
   // At the first swap the messages are taken; at the second they were written. Empty ones make it come.
   for (uint64_t written = swaps_ + 2; swaps_ < written && !destroying_; progress_.wait(lock)) {
@@ -108,6 +108,7 @@ void AsyncLogWriter::stopThread(std::unique_lock<std::mutex>& lock) {
 void AsyncLogWriter::startThread() {
   stopping_ = false;
   running_ = true;
+  process_ = ::getpid();
   thread_ = std::thread([this] { writerLoop(); });
 }
 
@@ -118,7 +119,7 @@ void AsyncLogWriter::restartAfterFork() {
 
 void AsyncLogWriter::writerLoop() {
   setCurrentThreadName("log_writer");
-  writerOfThisThread = this;
+  onWriterThread = true;
   std::unique_lock lock(mutex_);
   while (true) {
     messageReady_.wait(lock, [this] { return stopping_ || !currentQueue().empty(); });

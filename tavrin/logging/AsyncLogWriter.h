@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <condition_variable>
 #include <cstddef>
 #include <cstdint>
@@ -8,6 +9,8 @@
 #include <string>
 #include <thread>
 #include <vector>
+
+#include <sys/types.h>
 
 #include "tavrin/logging/LogWriter.h"
 
@@ -25,6 +28,8 @@ class AsyncLogWriter : public LogWriter {
 
   void write(std::string&& text, uint32_t flags) override;
   void write(TextRange text, uint32_t flags) override { write(text.str(), flags); }
+  // Waits for nothing on the thread of any writer, as two that warn might wait for each other; nor in the child of a
+  // fork that AtFork didn't see, where there is no thread.
   void flush() override;
 
   // In bytes. One message may go over it.
@@ -36,8 +41,6 @@ class AsyncLogWriter : public LogWriter {
 
   // Told how many messages were dropped, each time some were; null for nobody.
   static void setDiscardObserver(void (*observer)(size_t));
-  // Whether the calling thread belongs to a writer of this kind.
-  static bool onWriterThread();
 
  protected:
   AsyncLogWriter();
@@ -65,6 +68,7 @@ class AsyncLogWriter : public LogWriter {
   bool stopping_ = false;
   bool destroying_ = false;
   std::thread thread_;
+  std::atomic<pid_t> process_;  // the thread's; read without the lock
 
   std::unique_lock<std::mutex> forkLock_;  // held while the process forks
 };

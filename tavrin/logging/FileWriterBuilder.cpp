@@ -1,27 +1,14 @@
 #include "tavrin/logging/FileWriterBuilder.h"
 
 #include <stdexcept>
-#include <thread>
 #include <utility>
 
 #include "tavrin/Conv.h"
 #include "tavrin/logging/AsyncFileWriter.h"
+#include "tavrin/logging/HandlerWriters.h"
 #include "tavrin/logging/ImmediateFileWriter.h"
 
 namespace tavrin {
-namespace {
-
-// A writer's thread can be the last to let go of a writer, when it logs a warning while the configuration changes. It
-// can't wait for its own end.
-void destroy(AsyncFileWriter* writer) {
-  if (AsyncLogWriter::onWriterThread()) {
-    std::thread([writer] { delete writer; }).detach();
-  } else {
-    delete writer;
-  }
-}
-
-}  // namespace
 
 bool FileWriterBuilder::acceptOption(TextRange name, TextRange value) {
   if (name == "async") {
@@ -43,9 +30,9 @@ std::shared_ptr<LogWriter> FileWriterBuilder::newWriter(File&& file) const {
     }
     return std::make_shared<ImmediateFileWriter>(std::move(file));
   }
-  std::shared_ptr<AsyncFileWriter> writer(new AsyncFileWriter(std::move(file)), destroy);
+  auto writer = std::make_shared<AsyncFileWriter>(std::move(file));
   if (bufferLimit_) writer->setBufferLimit(*bufferLimit_);
-  return writer;
+  return detail::ownHandlerWriter(std::move(writer));
 }
 
 }  // namespace tavrin

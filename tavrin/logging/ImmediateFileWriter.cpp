@@ -30,4 +30,9 @@ void ImmediateFileWriter::write(TextRange text, uint32_t) {
   }
 }
 
+void ImmediateFileWriter::flush() {
+  std::lock_guard lock(mutex_);
+  output_.write({});
+}
+
 }  // namespace tavrin

@@ -18,7 +18,8 @@ class ImmediateFileWriter : public LogWriter {
 
   using LogWriter::write;
   void write(TextRange text, uint32_t flags) override;
-  void flush() override {}
+  // Messages are out already; this tells of those that were lost.
+  void flush() override;
   bool isTerminal() const override { return output_.isTerminal(); }
 
  private:

@@ -46,8 +46,8 @@ class LogCategory {
   using Handlers = std::vector<std::shared_ptr<LogHandler>>;
   Handlers handlers() const;
   void addHandler(std::shared_ptr<LogHandler> handler);
-  // Returns those that were there: the last owner of a handler waits for its writer, so nobody should let go of one
-  // with a lock held.
+  // Returns those that were there: the last owner of a handler may wait for its output, so nobody should let go of
+  // one with a lock held.
   Handlers replaceHandlers(Handlers handlers);
   void clearHandlers() { replaceHandlers({}); }
   // Old to new, in place.

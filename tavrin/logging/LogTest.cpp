@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <iostream>
+#include <stdexcept>
 #include <thread>
 
 #include <gmock/gmock.h>
@@ -116,16 +117,26 @@ TEST(LogDeathTest, StatementsInsideTheLoggerDoNotWaitForIt) {
   EXPECT_DEATH(TAVRIN_LOG(FATAL) << "over", "^FATAL:tavrin/logging/LogTest.cpp:[0-9]+: over\n$");
 }
 
-// Not only until the handler is let go of: a thread that still logs may keep it beyond the end.
+// Not only until the handler is let go of: a thread that still logs may keep it beyond the end. What is logged
+// at the end reaches the default handler.
 TEST(LogDeathTest, TheProcessEndsWhenHandlersHaveFlushed) {
   struct Handler : TestLogHandler {
-    void flush() override { std::cerr << "flushed\n"; }
+    void flush() override {
+      std::cerr << "flushed\n";
+      throw std::runtime_error("and failed");
+    }
+  };
+  struct Factory : LogHandlerFactory {
+    ~Factory() override { TAVRIN_LOG(WARNING) << "gone"; }
+    TextRange typeName() const override { return "test"; }
+    std::shared_ptr<LogHandler> newHandler(const HandlerConfig::Options&) override { return nullptr; }
   };
   auto run = [] {
+    LoggerDB::get().addHandlerFactory(std::make_unique<Factory>(), false);
     LoggerDB::get().category("").addHandler(std::make_shared<Handler>());
     std::exit(0);
   };
-  EXPECT_EXIT(run(), testing::ExitedWithCode(0), "^flushed\n$");
+  EXPECT_EXIT(run(), testing::ExitedWithCode(0), "^W.* gone\nflushed\n$");
 }
 
 TEST(SiteCounter, CountsForEachThread) {

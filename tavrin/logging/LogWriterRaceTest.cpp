@@ -2,6 +2,7 @@
 #include <chrono>
 #include <fstream>
 #include <iterator>
+#include <optional>
 #include <set>
 #include <sstream>
 #include <thread>
@@ -14,6 +15,7 @@
 
 #include "tavrin/detail/AtFork.h"
 #include "tavrin/logging/AsyncFileWriter.h"
+#include "tavrin/logging/FileWriterBuilder.h"
 #include "tavrin/logging/ImmediateFileWriter.h"
 #include "tavrin/logging/LoggerDB.h"
 #include "tavrin/system/ThreadName.h"
@@ -130,24 +132,52 @@ TEST(AsyncFileWriter, WaitsForAReaderWhoPauses) {
   }
 }
 
-TEST(ImmediateFileWriter, TellsWhatAnAbsentReaderMissed) {
+// Threads that log hold a handler while they use it, so any of them may be the last.
+TEST(FileWriterBuilder, WhoLetsGoOfAWriterDoesNotWaitButAFlushDoes) {
   Pipe pipe;
+  auto writer = FileWriterBuilder().newWriter(File(pipe.ends[1], false));
+  for (int i = 0; i < 30; ++i) writer->write(std::string(10'000, '.'), 0);
+  writer->write(std::string("end"), 0);
+  writer.reset();
+
+  std::atomic<bool> flushed{false};
+  std::thread reader([&] {
+    std::this_thread::sleep_for(20ms);
+    EXPECT_FALSE(flushed);
+    EXPECT_EQ(pipe.readUntil("end").size(), 300'003);
+  });
+  LoggerDB().flushHandlers();
+  flushed = true;
+  reader.join();
+}
+
+TEST(ImmediateFileWriter, TellsWhatAnAbsentReaderMissed) {
   static std::atomic<int> warnings;
   LoggerDB::setWarningHandler([](TextRange, int, std::string&& message) {
     EXPECT_THAT(message, HasSubstr(": Resource temporarily unavailable"));
     ++warnings;
   });
-  ImmediateFileWriter writer(File(pipe.ends[1], false));
+  Pipe pipe;
+  std::optional<ImmediateFileWriter> writer(std::in_place, File(pipe.ends[1], false));
   // The pipe takes three and a piece of the fourth, and then not a byte more.
   const std::string line = std::string(5 * 4096 - 1, '.') + "\n";
-  while (warnings < 3) writer.write(TextRange(line), 0);
-  writer.write(std::string("after\n"), 0);
+  auto loseFour = [&] {
+    warnings = 0;
+    while (warnings < 3) writer->write(TextRange(line), 0);
+    writer->write(std::string("after\n"), 0);
+    char buffer[4096];
+    while (::read(pipe.ends[0], buffer, sizeof(buffer)) > 0) {
+    }
+  };
+  const std::string notice = "4 log messages discarded: logging faster than we can write\n";
+  loseFour();
+  writer->flush();
+  writer->write(std::string("back\n"), 0);
+  EXPECT_EQ(pipe.readUntil("back\n"), "\n" + notice + "back\n");
+  loseFour();
+  writer.reset();
+  EXPECT_EQ(pipe.readUntil("write\n"), "\n" + notice);
   LoggerDB::setWarningHandler(nullptr);
-  char buffer[4096];
-  while (::read(pipe.ends[0], buffer, sizeof(buffer)) > 0) {
-  }
-  writer.write(std::string("back\n"), 0);
-  EXPECT_EQ(pipe.readUntil("write\n"), "\nback\n4 log messages discarded: logging faster than we can write\n");
 }
 
 TEST(AsyncFileWriter, AFailureBecomesAWarning) {
@@ -161,6 +191,23 @@ TEST(AsyncFileWriter, AFailureBecomesAWarning) {
   LoggerDB::setWarningHandler(nullptr);
   EXPECT_THAT(warning,
               HasSubstr(" in AsyncFileWriter: std::system_error: writeFull() failed: No space left on device"));
+}
+
+TEST(AsyncFileWriter, WarningsOfTwoDoNotWaitForEachOther) {
+  static AsyncFileWriter* writers[2];
+  static std::atomic<int> warnings;
+  AsyncFileWriter one{TextRange("/dev/full")}, other{TextRange("/dev/full")};
+  writers[0] = &one;
+  writers[1] = &other;
+  LoggerDB::setWarningHandler([](TextRange, int, std::string&&) {
+    if (++warnings > 10) return;
+    for (auto* writer : writers) writer->writeAndFlush("x", 0);
+  });
+  one.writeAndFlush("x", 0);
+  while (warnings < 10) std::this_thread::yield();
+  LoggerDB::setWarningHandler(nullptr);
+  one.flush();
+  other.flush();
 }
 
 TEST(AsyncFileWriter, GoesOnInBothProcessesAfterAFork) {

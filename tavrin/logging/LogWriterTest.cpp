@@ -100,6 +100,20 @@ TEST(AsyncLogWriter, AForksChildDoesNotWaitForThreadsThatAreNotThere) {
   for (auto& thread : threads) thread.join();
 }
 
+// Where handlers of AtFork didn't run. A FATAL line flushes there too.
+TEST(AsyncLogWriter, AFlushWithoutTheThreadReturns) {
+  AsyncFileWriter writer(TextRange("/dev/null"));
+  pid_t child = ::fork();
+  if (child == 0) {
+    ::alarm(10);
+    writer.flush();
+    ::_exit(0);
+  }
+  int status = -1;
+  ::waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+}
+
 TEST(AsyncLogWriter, WithoutAThreadThereIsNone) {
   pthread_attr_t usual, huge;
   ::pthread_getattr_default_np(&usual);

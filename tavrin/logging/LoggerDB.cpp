@@ -4,7 +4,6 @@
 #include <array>
 #include <cstdlib>
 #include <exception>
-#include <set>
 #include <stdexcept>
 #include <utility>
 #include <vector>
@@ -12,8 +11,10 @@
 #include <fmt/format.h>
 
 #include "tavrin/Exceptions.h"
+#include "tavrin/ScopeGuard.h"
 #include "tavrin/detail/StaticSingletonManager.h"
 #include "tavrin/logging/CategoriesLock.h"
+#include "tavrin/logging/HandlerWriters.h"
 #include "tavrin/logging/IntervalLimiter.h"
 #include "tavrin/logging/LogOutput.h"
 #include "tavrin/logging/StreamHandlerFactory.h"
@@ -54,15 +55,10 @@ LoggerDB::LoggerDB() {
 
 LoggerDB::~LoggerDB() { delete contextCallbacks_.load(std::memory_order_relaxed); }
 
-// The default handler has nothing to finish, and others still have something to say.
 void LoggerDB::detachForExit() {
-  LogCategory& root = category("");
-  LogCategory::Handlers handlers = root.handlers();
-  flushHandlers();  // a thread that still logs may hold one until the process is gone
-  detachAllHandlers();
-  for (auto& handler : handlers) {
-    if (handler->config() == defaultHandler()) root.addHandler(std::move(handler));
-  }
+  HandlerSet handlers = attachedHandlers();
+  detachHandlers(true);
+  flush(handlers);  // a thread that still logs may hold one until the process is gone
 }
 
 void LoggerDB::installDefaults() {
@@ -146,30 +142,49 @@ LogCategory* LoggerDB::categoryForFile(FileCategory& file, TextRange categoryNam
 }
 
 uint64_t LoggerDB::flushHandlers() {
-  std::set<std::shared_ptr<LogHandler>> handlers;
-  {
-    detail::SharedCategories lock(categoriesMutex_);
-    for (auto& [name, category] : categories_) {
-      for (auto& handler : category->handlers()) handlers.insert(std::move(handler));
-    }
-  }
-  for (auto& handler : handlers) handler->flush();
+  HandlerSet handlers = attachedHandlers();
+  flush(handlers);
   return handlers.size();
 }
 
-void LoggerDB::detachAllHandlers() {
-  std::vector<LogCategory*> categories;
-  {
-    detail::SharedCategories lock(categoriesMutex_);
-    for (auto& [name, category] : categories_) categories.push_back(category.get());
+LoggerDB::HandlerSet LoggerDB::attachedHandlers() {
+  HandlerSet handlers;
+  detail::SharedCategories lock(categoriesMutex_);
+  for (auto& [name, category] : categories_) {
+    for (auto& handler : category->handlers()) handlers.insert(std::move(handler));
   }
+  return handlers;
+}
+
+void LoggerDB::flush(const HandlerSet& handlers) {
+  for (auto& handler : handlers) {
+    try {
+      handler->flush();
+    } catch (const std::exception& error) {
+      reportInternalWarning(__FILE__, __LINE__,
+                            fmt::format("log handler threw an error: {}", describeException(error).c_str()));
+    }
+  }
+  detail::flushHandlerWriters();
+}
+
+void LoggerDB::detachHandlers(bool keepDefault) {
+  // These go without the locks.
   decltype(factories_) factories;
-  {
-    std::lock_guard lock(handlersMutex_);
-    factories.swap(factories_);
-    handlers_.clear();
+  std::vector<LogCategory::Handlers> released;
+
+  std::lock_guard handlersLock(handlersMutex_);
+  factories.swap(factories_);
+  handlers_.clear();
+  detail::SharedCategories categoriesLock(categoriesMutex_);
+  for (auto& [name, category] : categories_) {
+    LogCategory::Handlers kept;
+    if (keepDefault && !category->parent()) {
+      kept = category->handlers();
+      std::erase_if(kept, [](auto& handler) { return handler->config() != defaultHandler(); });
+    }
+    released.push_back(category->replaceHandlers(std::move(kept)));
   }
-  for (LogCategory* category : categories) category->clearHandlers();
 }
 
 void LoggerDB::pushContextCallback(Function<std::string()> callback) {
@@ -187,7 +202,10 @@ void LoggerDB::pushContextCallback(Function<std::string()> callback) {
 std::string LoggerDB::contextText() {
   std::string text;
   ContextCallbackList* list = contextCallbacks_.load(std::memory_order_acquire);
-  if (!list) return text;
+  // One that logs isn't asked about that.
+  static constinit thread_local bool asking = false;
+  if (!list || std::exchange(asking, true)) return text;
+  auto done = makeGuard([] { asking = false; });
   Function<std::string()>* end = list->end.load(std::memory_order_acquire);
   for (auto* callback = list->slots.data(); callback != end; ++callback) {
     try {
@@ -211,7 +229,11 @@ void LoggerDB::reportInternalWarning(TextRange fileName, int line, std::string&&
   // It may log, into what has just failed.
   static constinit thread_local bool reporting = false;
   if (std::exchange(reporting, true)) return;
-  handler(fileName, line, std::move(message));
+  try {
+    handler(fileName, line, std::move(message));
+  } catch (const std::exception&) {
+    // There is nobody else to tell.
+  }
   reporting = false;
 }
 

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 #include <unordered_map>
 
@@ -23,7 +24,8 @@ struct ContextCallbackList;
 // All log categories, and the handlers that configurations gave them. Any thread may use it, handlers included.
 //
 // Locks are taken in this order: handlersMutex_, categoriesMutex_, a category's own. Handlers are called, and let go
-// of, with none of them held.
+// of, with none of them held. A fork's child may log, but should leave through _exit(): locks that other threads held
+// stay taken there.
 class LoggerDB {
  public:
   // The process's own. The first request makes it and sets it up to write INFO and above to standard error. It is never
@@ -59,10 +61,10 @@ class LoggerDB {
   LoggingConfig currentConfig() { return snapshotConfig(false); }
   LoggingConfig currentFullConfig() { return snapshotConfig(true); }
 
-  // Returns how many handlers there are.
+  // Returns how many handlers there are. What replaced ones still have to write is waited for too.
   uint64_t flushHandlers();
   // Forgets all handlers and factories.
-  void detachAllHandlers();
+  void detachAllHandlers() { detachHandlers(false); }
 
   // At most 16, for good. Each says something for every record, or nothing; they run on the threads that log. Throws
   // std::length_error.
@@ -99,6 +101,11 @@ class LoggerDB {
 
   static LoggerDB* create();
   void detachForExit();
+
+  using HandlerSet = std::set<std::shared_ptr<LogHandler>>;
+  HandlerSet attachedHandlers();
+  static void flush(const HandlerSet& handlers);
+  void detachHandlers(bool keepDefault);
 
   LogCategory& categoryLocked(TextRange name);
   LogCategory& createCategoryLocked(TextRange name, LogCategory& parent);

@@ -20,8 +20,8 @@ template <typename... Args>
 
 }  // namespace
 
-// What a configuration works with until it is in force. It outlives the locks: whoever lets go of a handler last waits
-// for its writer.
+// What a configuration works with until it is in force. It outlives the locks: whoever lets go of a handler last may
+// wait for its output.
 struct LoggerDB::Application {
   // prepareHandlers() has made sure of the names.
   void setHandlers(LogCategory& category, const std::vector<std::string>& names) {

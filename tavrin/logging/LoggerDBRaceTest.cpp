@@ -72,6 +72,27 @@ TEST(LoggerDBRace, ConfigurationsChangeWhileThreadsLog) {
   db.applyConfigReset(before);
 }
 
+TEST(LoggerDBRace, WhatDetachesAllHandlersMissesNone) {
+  for (int round = 0; round < 100; ++round) {
+    LoggerDB db;
+    db.installDefaults();
+    std::thread thread([&] {
+      for (int i = 0; i < 20; ++i) {
+        try {
+          db.applyConfigUpdate(
+              {{}, {{std::to_string(i), CategoryConfig(LogLevel::INFO, true, std::vector<std::string>{"default"})}}});
+        } catch (const std::invalid_argument&) {
+          return;
+        }
+      }
+    });
+    while (!db.findCategory("3")) std::this_thread::yield();
+    db.detachAllHandlers();
+    thread.join();
+    EXPECT_EQ(db.flushHandlers(), 0);
+  }
+}
+
 TEST(LoggerDBRace, ThereIsOneForAll) {
   std::vector<std::thread> threads;
   std::atomic<LoggerDB*> first{nullptr};

@@ -142,13 +142,24 @@ TEST(LoggerDB, HasOneFactoryOfAType) {
   EXPECT_EQ(messageOf([&] { db.removeHandlerFactory("test"); }), "no LogHandlerFactory for type \"test\" found");
 }
 
+TEST(LoggerDB, AWarningHandlerMayThrow) {
+  static int warnings;
+  LoggerDB::setWarningHandler([](TextRange, int, std::string&& message) {
+    ++warnings;
+    throw std::runtime_error(message);
+  });
+  for (int i = 0; i < 2; ++i) LoggerDB::reportInternalWarning("x", 1, "message");
+  LoggerDB::setWarningHandler(nullptr);
+  EXPECT_EQ(warnings, 2);
+}
+
 TEST(LoggerDB, RecordsCarryWhatTheCallbacksSay) {
   LoggerDB db;
   EXPECT_EQ(db.contextText(), "");
   db.pushContextCallback([] { return "a"; });
   db.pushContextCallback([] { return ""; });
   db.pushContextCallback([]() -> std::string { throw std::runtime_error("x"); });
-  db.pushContextCallback([] { return "b"; });
+  db.pushContextCallback([&] { return "b" + db.contextText(); });  // as when it logs
   EXPECT_EQ(db.contextText(), " a[error:std::runtime_error: x] b");
   for (int i = 4; i < 16; ++i) db.pushContextCallback([] { return ""; });
   EXPECT_THROW(db.pushContextCallback([] { return "c"; }), std::length_error);
