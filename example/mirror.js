@@ -1,6 +1,7 @@
 #!/usr/bin/env node
 'use strict';
-// Mirrors a device's screen in the terminal, with its newest counters beneath. Without a terminal: a line a second.
+// Mirrors a device's screen in the terminal: beside it stands what it showed two seconds ago, beneath it the newest
+// counters. Without a terminal: a line a second.
 //
 //   npm start                                    a device that is simulated on this machine
 //   npm start -- --adb ADB --service BINARY --serial SERIAL     a real one
@@ -55,6 +56,8 @@ const counters = new Map();
 let news = 'Connecting';
 let pictures = 0;
 let previous = Buffer.alloc(0);
+let earlier; // the last picture of a snapshot
+let now; // the time of the newest sample, in seconds on the device's clock
 
 // What happened to the connection, and the newest value of each counter.
 function readLines() {
@@ -66,21 +69,33 @@ function readLines() {
   native.processLogError(tell);
   // At most one sample of each counter in 100 ms.
   native.processMetrics(100, (time, track, process, value) => {
+    now = time;
     counters.set(process ? `${process} ${track}` : track, `${value} at ${time.toFixed(2)} s`);
   });
   return [news, ...[...counters].map(([name, value]) => `${name}: ${value}`)];
 }
 
-// The newest picture, as large as it fits.
-function fetchPicture(maxWidth, maxHeight) {
+// A picture as large as it fits.
+function fetchPicture(fetch, maxWidth, maxHeight) {
   const scale = Math.min(maxWidth / size.width, maxHeight / size.height);
   const width = Math.max(1, Math.round(size.width * scale));
   const height = Math.max(1, Math.round(size.height * scale));
   const pixels = Buffer.alloc(width * height * 4); // red, green, blue and opacity; all 0 while there is no picture
-  native.fetchVideoFrame(pixels, width, height);
-  if (pixels.length === previous.length && !pixels.equals(previous)) pictures++;
-  previous = pixels;
+  fetch(pixels, width, height);
   return { pixels, width, height };
+}
+
+function countPictures() {
+  const { pixels } = fetchPicture(native.fetchVideoFrame, 90, 160);
+  if (!pixels.equals(previous)) pictures++;
+  previous = pixels;
+}
+
+// A snapshot holds the seconds that were recorded when it was set first. Setting it again chooses another time in them;
+// newer ones need a new snapshot.
+function lookBack() {
+  native.clearVideoSnapshot();
+  if (now) native.setVideoSnapshot(now - 2);
 }
 
 // Two pixels a character: the upper half block's colour, and its background.
@@ -105,7 +120,12 @@ function toText({ pixels, width, height }) {
 
 function drawScreen() {
   const { columns, rows } = process.stdout;
-  const picture = toText(fetchPicture(columns, Math.max(2, (rows - linesBelow) * 2)));
+  const space = [(columns - 1) / 2, Math.max(2, (rows - linesBelow) * 2)];
+  const newest = fetchPicture(native.fetchVideoFrame, ...space);
+  const snapshot = fetchPicture(native.fetchVideoSnapshotFrame, ...space);
+  if (!earlier || snapshot.pixels[3]) earlier = snapshot; // it takes a moment to be decoded
+  const right = toText(earlier);
+  const picture = toText(newest).map((line, i) => `${line} ${right[i] ?? ''}`);
   const below = readLines().map((line) => line.slice(0, columns));
   const text = [...picture, ...below.slice(0, linesBelow)].map((line) => `${line}\x1b[K`).join('\n');
   process.stdout.write(`\x1b[?25l\x1b[H${text}\x1b[J`); // hides the cursor, begins at the top, clears the rest
@@ -117,13 +137,13 @@ function printLine() {
 }
 
 const timers = terminal
-  ? [setInterval(drawScreen, 1000 / 60)]
-  : [setInterval(() => fetchPicture(90, 160), 1000 / 60), setInterval(printLine, 1000)];
+  ? [setInterval(drawScreen, 1000 / 60), setInterval(lookBack, 1000)]
+  : [setInterval(countPictures, 1000 / 60), setInterval(printLine, 1000)];
 
 function end() {
   timers.forEach(clearInterval);
   if (terminal) process.stdout.write('\x1b[?25h\n');
   native.clearAdbDevice();
 }
-process.once('SIGINT', end);
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, end); // SIGHUP: the terminal is closed
 if (options.seconds) setTimeout(end, Number(options.seconds) * 1000);

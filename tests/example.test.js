@@ -1,0 +1,29 @@
+'use strict';
+const assert = require('node:assert');
+const { spawn } = require('node:child_process');
+const { once } = require('node:events');
+const fs = require('node:fs');
+const os = require('node:os');
+const path = require('node:path');
+const { test } = require('node:test');
+
+test('the example mirrors a simulated device, and takes it along however it is ended', async () => {
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
+    const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'example-'));
+    try {
+      const example = spawn(process.execPath, [path.join(__dirname, '../example/mirror.js')], {
+        env: { ...process.env, TMPDIR: folder },
+        stdio: ['ignore', 'pipe', 'inherit'],
+      });
+      let output = '';
+      for await (const text of example.stdout) {
+        output += text;
+        if (!example.killed && /[1-9]\d* new pictures, .* frames: /.test(output)) example.kill(signal);
+      }
+      if (example.exitCode === null && example.signalCode === null) await once(example, 'exit');
+      assert.deepStrictEqual([example.exitCode, example.signalCode, fs.readdirSync(folder)], [0, null, []]);
+    } finally {
+      fs.rmSync(folder, { recursive: true });
+    }
+  }
+});
