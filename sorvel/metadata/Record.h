@@ -32,7 +32,8 @@
 // All members at once, the base first:   FdMetadata{{}, 5, 1}
 //
 // Everything else follows from that list: comparison, clear(), and the readers, writers and sizes in Record-inl.h,
-// which the .cpp file of the record's header instantiates for the protocols the record travels in.
+// which the .cpp file of the record's header instantiates for the protocols the record travels in. Those of calls and
+// streams have none: the client does it.
 namespace sorvel {
 
 // A member that may be absent.
@@ -227,8 +228,22 @@ auto& unboxed(T& member) {
   }
 }
 
+// Becomes a member of any type.
+struct AnyMember {
+  template <typename T>
+  operator T() const;
+};
+
+template <typename R, size_t... I>
+constexpr auto checkedFields(std::index_sequence<I...>) {
+  // AnyMember for the base, for each field, and for one more.
+  static_assert(!requires { R{AnyMember(), (I, AnyMember())..., AnyMember()}; }, "A member is missing in fields()");
+  return R::fields();
+}
+
 template <typename R>
-inline constexpr auto fieldsOf = R::fields();
+inline constexpr auto fieldsOf =
+    checkedFields<R>(std::make_index_sequence<std::tuple_size_v<decltype(R::fields().infos)>>());
 
 // Containers, as members of records: a list has emplace_back(), a set and a map are keyed.
 template <typename T>

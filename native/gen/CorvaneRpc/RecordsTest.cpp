@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "sorvel/metadata/Record-inl.h"
 #include "sorvel/protocol/BinaryProtocol.h"
 #include "sorvel/protocol/CompactProtocol.h"
 #include "sorvel/protocol/InputRig.h"
