@@ -28,7 +28,8 @@ class ShutdownSocketSet;
 // callback, the pending writes in their order and the reader are told, each once.
 //
 // Writes go out at once where the system takes them; the rest waits in a queue, also while the socket still connects.
-// What a writeSuccess() writes waits until that callback has returned.
+// What a writeSuccess() writes waits until that callback has returned: close() in there still sends it, closeNow() and
+// the socket's destruction don't.
 class AsyncSocket : public AsyncSocketTransport {
  public:
   using UniquePtr = std::unique_ptr<AsyncSocket, Destructor>;
