@@ -91,8 +91,8 @@ struct Entry {
     return result || !a.value ? result : Value::order(*a.value, *b.value);
   }
 };
-Entry entryOf(const HashedValue& element) { return {&element, nullptr}; }
-Entry entryOf(const ValueMap::value_type& entry) { return {&entry.first, &entry.second}; }
+Entry entryOf(const HashedValue& element) { return {&element.value(), nullptr}; }
+Entry entryOf(const ValueMap::value_type& entry) { return {&entry.first.value(), &entry.second}; }
 
 // Entries in order, by container. While a set is sorted, the sets in it are compared again and again: each is sorted
 // once for the whole comparison, which takes exponential time otherwise.

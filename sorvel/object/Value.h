@@ -33,7 +33,7 @@ struct Value : Union<Value, bool, int8_t, int16_t, int32_t, int64_t, float, doub
                       setValue = 15, mapValue = 16);
 };
 
-struct HashedValue;
+class HashedValue;
 
 // The same in every process, and whatever order sets, maps and members are held in.
 struct ValueHash {
@@ -43,21 +43,35 @@ struct ValueHash {
 
 // An element of a set or a key of a map, which never changes there. It comes with its hash: otherwise each set around
 // it would hash it once more, and a peer may nest thousands.
-struct HashedValue : Value {
+class HashedValue {
+ public:
   HashedValue() = default;
-  HashedValue(Value value) : Value(std::move(value)), hash(ValueHash()(static_cast<const Value&>(*this))) {}
+  HashedValue(Value value) : value_(std::move(value)), hash_(ValueHash()(value_)) {}
+  const Value& value() const noexcept { return value_; }
+  operator const Value&() const noexcept { return value_; }
+  size_t hash() const noexcept { return hash_; }
+  friend bool operator==(const HashedValue& a, const HashedValue& b) {
+    return a.hash_ == b.hash_ && a.value_ == b.value_;
+  }
+
+  // It travels as the value does.
+  static constexpr std::string_view getClassName() { return Value::getClassName(); }
   void read(auto& reader) {
     Value value;
     value.read(reader);
     *this = std::move(value);
   }
-  friend bool operator==(const HashedValue& a, const HashedValue& b) {
-    return a.hash == b.hash && static_cast<const Value&>(a) == static_cast<const Value&>(b);
+  uint32_t write(auto& writer) const { return value_.write(writer); }
+  template <typename Writer>
+  uint32_t serializedSize() const {
+    return value_.serializedSize<Writer>();
   }
 
-  size_t hash = 0;
+ private:
+  Value value_;
+  size_t hash_ = 0;
 };
-inline size_t ValueHash::operator()(const HashedValue& value) const noexcept { return value.hash; }
+inline size_t ValueHash::operator()(const HashedValue& value) const noexcept { return value.hash(); }
 
 struct ValueSet : std::unordered_set<HashedValue, ValueHash> {
   using unordered_set::unordered_set;
@@ -68,7 +82,7 @@ struct ValueMap : std::unordered_map<HashedValue, Value, ValueHash> {
   static int order(const ValueMap& a, const ValueMap& b);
 };
 
-// A struct, by the name of its type.
+// A struct, by the name of its type. One that is moved to itself loses that name.
 struct Object : Record<Object> {
   std::string type;
   Held<ObjectMembers> members;

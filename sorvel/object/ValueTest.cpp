@@ -3,6 +3,7 @@
 #include <cmath>
 #include <string>
 #include <string_view>
+#include <type_traits>
 
 #include <gtest/gtest.h>
 
@@ -102,6 +103,9 @@ TEST(Values, OrderOfNestedSetsAndMaps) {
   EXPECT_TRUE(nested(1) < nested(2));
   EXPECT_FALSE(nested(2) < nested(1) || nested(1) < nested(1));
 }
+
+// An element that changed in its set would keep the hash of what it was.
+static_assert(!std::is_convertible_v<ValueSet::value_type&, Value&>);
 
 TEST(Values, NaNs) {
   const Value nan = real(NAN), one = real(1);
@@ -242,8 +246,10 @@ TEST(Values, ObjectsThatWereMovedFrom) {
   EXPECT_EQ(copy, object);
   EXPECT_EQ(json(object), R"({"type":"","members":{}})");
   EXPECT_EQ(ValueHash()(Value::of<Kind::objectValue>(object)), ValueHash()(Value::of<Kind::objectValue>()));
+  object.type = std::string(100, 'a');
   object.clear();
   EXPECT_EQ(object, Object());
+  EXPECT_LT(object.type.capacity(), 100u);
 }
 
 }  // namespace
