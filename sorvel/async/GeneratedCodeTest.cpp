@@ -44,17 +44,10 @@ TEST(GeneratedCodeTest, ReadsAReplyOrTheExceptionInItsPlace) {
 
 struct Refused : Record<Refused> {
   int32_t reason = 0;
+  static constexpr std::string_view kTypeUri = "a.b/c/Refused";
   static constexpr auto fields() { return fieldList("Refused", field<1>("reason", &Refused::reason)); }
 };
-struct RefusedTag : type::struct_t<Refused> {
-  static const type::TypeStruct& typeStruct() {
-    static const type::TypeStruct type = [] {
-      type::TypeStruct type;
-      type.name.emplace<type::TypeName::Type::exceptionType>().emplace<type::TypeUri::Type::uri>("a.b/c/Refused");
-      return type;
-    }();
-    return type;
-  }
+struct RefusedTag : type::detail::RecordTag<Refused, type::TypeName::Type::exceptionType> {
   static std::exception_ptr asException(const Refused& refused) { return std::make_exception_ptr(refused); }
 };
 

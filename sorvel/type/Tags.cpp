@@ -18,6 +18,8 @@ const TypeStruct* detail::makeNamedType(TypeName::Type kind, std::string_view ur
   auto type = std::make_unique<TypeStruct>();
   if (kind == TypeName::Type::unionType) {
     type->name.emplace<TypeName::Type::unionType>(std::move(name));
+  } else if (kind == TypeName::Type::exceptionType) {
+    type->name.emplace<TypeName::Type::exceptionType>(std::move(name));
   } else {
     type->name.emplace<TypeName::Type::structType>(std::move(name));
   }

@@ -63,7 +63,7 @@ struct StringTag : BuiltInTag<Tag, kind> {
   using native_type = std::string;
   static bool identical(const std::string& a, const std::string& b) { return a == b; }
   static bool isEmpty(const std::string& value) { return value.empty(); }
-  static void clear(std::string& value) { value = std::string(); }
+  static void clear(std::string& value) { std::string().swap(value); }  // keeps no storage
 };
 
 }  // namespace detail
