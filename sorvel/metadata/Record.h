@@ -86,8 +86,11 @@ class Boxed {
   Boxed(T value) : value_(std::make_unique<T>(std::move(value))) {}
   Boxed(const Boxed& other) : value_(other.value_ ? std::make_unique<T>(*other.value_) : nullptr) {}
   Boxed(Boxed&&) noexcept = default;
-  Boxed& operator=(Boxed other) noexcept {
-    value_.swap(other.value_);
+  // The other one may lie inside this one.
+  Boxed& operator=(const Boxed& other) { return *this = Boxed(other); }
+  Boxed& operator=(Boxed&& other) noexcept {
+    Boxed taken(std::move(other));
+    value_.swap(taken.value_);
     return *this;
   }
 
@@ -135,10 +138,8 @@ struct ChainValue {
   ChainValue(std::unique_ptr<tavrin::IOBuf> value) : chain(std::move(value)) {}
   ChainValue(const ChainValue& other) : chain(other.chain ? other.chain->clone() : nullptr) {}
   ChainValue(ChainValue&&) noexcept = default;
-  ChainValue& operator=(ChainValue other) noexcept {
-    chain.swap(other.chain);
-    return *this;
-  }
+  ChainValue& operator=(const ChainValue& other) { return *this = ChainValue(other); }
+  ChainValue& operator=(ChainValue&&) noexcept = default;
   friend bool operator==(const ChainValue& a, const ChainValue& b) {
     return a.chain && b.chain ? tavrin::IOBuf::compareContents(*a.chain, *b.chain) == 0 : a.chain == b.chain;
   }
@@ -325,8 +326,11 @@ struct Record {
     return result;
   }
 
-  // Back to what a new record is.
-  void clear() { self() = Self(); }
+  // Back to what a new record is. Keeps no storage.
+  void clear() {
+    Self empty{};
+    self().swap(empty);
+  }
   // No member is present. A record with a member that is always there is never empty.
   bool isEmpty() const {
     bool empty = true;

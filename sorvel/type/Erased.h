@@ -69,10 +69,12 @@ class AnyDataBox {
   AnyDataBox(AnyDataBox&& other) noexcept : table_(std::exchange(other.table_, &kNothing)) {
     table_->move(other.storage_, storage_);
   }
-  AnyDataBox& operator=(AnyDataBox other) noexcept {
+  AnyDataBox& operator=(const AnyDataBox& other) { return *this = AnyDataBox(other); }
+  AnyDataBox& operator=(AnyDataBox&& other) noexcept {
+    AnyDataBox taken(std::move(other));
     table_->destroy(storage_);
-    table_ = std::exchange(other.table_, &kNothing);
-    table_->move(other.storage_, storage_);
+    table_ = std::exchange(taken.table_, &kNothing);
+    table_->move(taken.storage_, storage_);
     return *this;
   }
   ~AnyDataBox() { table_->destroy(storage_); }
@@ -181,6 +183,11 @@ class AnyDataBox {
 class ErasedValue {
  public:
   ErasedValue() : data_(detail::AnyDataBox::make<detail::AnyData<void_t>>()) {}
+  ErasedValue(const ErasedValue&) = default;
+  ErasedValue(ErasedValue&&) = default;
+  // Type and value stay together, also when copying fails.
+  ErasedValue& operator=(const ErasedValue& other) { return *this = ErasedValue(other); }
+  ErasedValue& operator=(ErasedValue&&) = default;
   template <typename Tag>
   static ErasedValue of(typename Tag::native_type value) {
     ErasedValue result;

@@ -56,6 +56,29 @@ TEST(ErasedValues, EveryKind) {
   EXPECT_THROW(ErasedValue::of<bool_t>(true).data().identical(ErasedValue::of<i32_t>(1).data()), tavrin::BadPolyCast);
 }
 
+TEST(ErasedValues, AClearedTextKeepsNoStorage) {
+  ErasedValue value = ErasedValue::of<string_t>(kLong);
+  value.data().clear();
+  EXPECT_LT(value.as<string_t>().capacity(), kLong.size());
+}
+
+struct NotCopied : std::string {
+  NotCopied() = default;
+  NotCopied(const NotCopied&) : std::string() { throw std::bad_alloc(); }
+  NotCopied(NotCopied&&) = default;
+};
+struct NotCopiedTag : string_t {
+  using native_type = NotCopied;
+};
+
+TEST(ErasedValues, AFailedCopyChangesNothing) {
+  const ErasedValue source = ErasedValue::of<NotCopiedTag>(NotCopied());
+  ErasedValue value = ErasedValue::of<i32_t>(1);
+  EXPECT_THROW(value = source, std::bad_alloc);
+  EXPECT_EQ(value.type(), i32_t::typeStruct());
+  EXPECT_EQ(value.as<i32_t>(), 1);
+}
+
 TEST(ErasedValues, References) {
   ErasedValue value = ErasedValue::of<string_t>(kLong);
   ErasedRef(value).as<string_t>() = "a";

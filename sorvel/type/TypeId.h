@@ -32,7 +32,11 @@ struct MapTypeId : Record<MapTypeId> {
   MapTypeId(const MapTypeId&) = default;
   MapTypeId(MapTypeId&&) = default;
   // The other one may lie inside this one.
-  MapTypeId& operator=(MapTypeId other) noexcept { return swap(other), *this; }
+  MapTypeId& operator=(const MapTypeId& other) { return *this = MapTypeId(other); }
+  MapTypeId& operator=(MapTypeId&& other) noexcept {
+    MapTypeId taken(std::move(other));
+    return swap(taken), *this;
+  }
 
   static constexpr std::string_view kTypeUri = type::kUri<"/sorvel/type_system/MapTypeId">;
   static constexpr auto fields() {

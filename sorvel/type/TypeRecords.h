@@ -41,8 +41,10 @@ struct TypeStruct : Record<TypeStruct> {
     Params() = default;
     Params(const Params&) = default;
     Params(Params&&) = default;
-    Params& operator=(Params other) noexcept {
-      swap(other);
+    Params& operator=(const Params& other) { return *this = Params(other); }
+    Params& operator=(Params&& other) noexcept {
+      Params taken(std::move(other));
+      swap(taken);
       return *this;
     }
   };
@@ -100,7 +102,13 @@ struct CompressedProtocolStruct : Record<CompressedProtocolStruct> {
   CompressedProtocolStruct(const CompressedProtocolStruct&) = default;
   CompressedProtocolStruct(CompressedProtocolStruct&&) = default;
   // The other one may lie inside this one.
-  CompressedProtocolStruct& operator=(CompressedProtocolStruct other) noexcept { return swap(other), *this; }
+  CompressedProtocolStruct& operator=(const CompressedProtocolStruct& other) {
+    return *this = CompressedProtocolStruct(other);
+  }
+  CompressedProtocolStruct& operator=(CompressedProtocolStruct&& other) noexcept {
+    CompressedProtocolStruct taken(std::move(other));
+    return swap(taken), *this;
+  }
 
   static constexpr bool kNestsDirectly = true;
   static constexpr std::string_view kTypeUri = kUri<"/sorvel/type/CompressedProtocol">;

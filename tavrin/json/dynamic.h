@@ -74,9 +74,11 @@ class dynamic {
 
   dynamic(const dynamic&) = default;
   dynamic(dynamic&&) noexcept = default;
-  // By value: what is assigned may lie inside this one.
-  dynamic& operator=(dynamic other) noexcept {
-    value_ = std::move(other.value_);
+  // What is assigned may lie inside this one.
+  dynamic& operator=(const dynamic& other) { return *this = dynamic(other); }
+  dynamic& operator=(dynamic&& other) noexcept {
+    dynamic taken(std::move(other));
+    value_ = std::move(taken.value_);
     return *this;
   }
   void resetToNull() noexcept { value_ = nullptr; }
