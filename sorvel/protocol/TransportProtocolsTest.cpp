@@ -20,17 +20,19 @@ std::shared_ptr<TMemoryBuffer> bufferOf(std::string_view bytes) {
 
 uint32_t writeEverything(auto& w) {
   uint32_t size = sum({w.writeMessageBegin("name", MessageType::CALL, -7), w.writeStructBegin("")});
-  size += sum({w.writeFieldBegin("", TType::BOOL, 1), w.writeBool(true), w.writeFieldBegin("", TType::I16, 20)});
-  size += sum({w.writeI16(-300), w.writeFieldBegin("", TType::I32, 21), w.writeI32(INT32_MIN)});
-  size += sum({w.writeFieldBegin("", TType::I64, 22), w.writeI64(INT64_MIN), w.writeFieldBegin("", TType::FLOAT, 23)});
+  size += sum({w.writeFieldBegin("", TType::BOOL, 1), w.writeBool(true), w.writeFieldBegin("", TType::LIST, 16)});
+  size += sum({w.writeListBegin(TType::BOOL, 2), w.writeBool(true), w.writeBool(false), w.writeListEnd()});
+  size += w.writeFieldBegin("", TType::I16, 32);
+  size += sum({w.writeI16(-300), w.writeFieldBegin("", TType::I32, 33), w.writeI32(INT32_MIN)});
+  size += sum({w.writeFieldBegin("", TType::I64, 34), w.writeI64(INT64_MIN), w.writeFieldBegin("", TType::FLOAT, 35)});
   size +=
-      sum({w.writeFloat(1.5f), w.writeFieldBegin("", TType::MAP, 24), w.writeMapBegin(TType::BYTE, TType::BOOL, 1)});
-  size += sum({w.writeByte(-1), w.writeBool(false), w.writeMapEnd(), w.writeFieldBegin("", TType::SET, 25)});
+      sum({w.writeFloat(1.5f), w.writeFieldBegin("", TType::MAP, 36), w.writeMapBegin(TType::BYTE, TType::BOOL, 1)});
+  size += sum({w.writeByte(-1), w.writeBool(false), w.writeMapEnd(), w.writeFieldBegin("", TType::SET, 37)});
   size += sum({w.writeSetBegin(TType::STRUCT, 1), w.writeStructBegin(""), w.writeFieldBegin("", TType::STRING, 9)});
   size += sum({w.writeString(std::string(300, 's')), w.writeFieldStop(), w.writeStructEnd(), w.writeSetEnd()});
-  size += sum({w.writeFieldBegin("", TType::LIST, 26), w.writeListBegin(TType::DOUBLE, 16)});
+  size += sum({w.writeFieldBegin("", TType::LIST, 38), w.writeListBegin(TType::DOUBLE, 16)});
   for (int i = 0; i < 16; ++i) size += w.writeDouble(i);
-  size += sum({w.writeListEnd(), w.writeFieldBegin("", TType::MAP, 27), w.writeMapBegin(TType::I32, TType::I32, 0)});
+  size += sum({w.writeListEnd(), w.writeFieldBegin("", TType::MAP, 39), w.writeMapBegin(TType::I32, TType::I32, 0)});
   return size + sum({w.writeMapEnd(), w.writeFieldStop(), w.writeStructEnd(), w.writeMessageEnd()});
 }
 
@@ -129,6 +131,14 @@ TEST(TransportProtocols, FirstVersionHasLittleEndianDoubles) {
   double value;
   EXPECT_EQ(protocol.readDouble(value), 8u);
   EXPECT_EQ(value, 1.5);
+
+  auto buffer = bufferOf("");
+  TCompactProtocolT writer(buffer);
+  writer.setVersion(1);
+  writer.writeDouble(1.5);
+  std::string output;
+  buffer->readAppendToString(output, UINT32_MAX);
+  EXPECT_EQ(hex(output), "000000000000f83f");
 }
 
 TEST(TransportProtocols, SkippingIsBounded) {

@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <random>
+
 #include "sorvel/metadata/Compression.h"
 #include "sorvel/protocol/CompactProtocol.h"
 #include "sorvel/protocol/InputRig.h"
@@ -143,7 +146,7 @@ TEST(HeaderFrames, WrittenMessages) {
   reader.setClientType(SORVEL_HTTP_CLIENT_TYPE);
   reader.setHttpClientParser(std::make_shared<util::THttpClientParser>());
   reader.setIdentity("me");
-  EXPECT_TRUE(reader.writeFrame(nullptr)->toString().ends_with("\r\n\r\n"));
+  EXPECT_TRUE(reader.writeFrame(nullptr)->toString().ends_with("\r\nid_version: 1\r\nidentity: me\r\n\r\n"));
 }
 
 TEST(HeaderFrames, RefusedMessages) {
@@ -172,6 +175,23 @@ TEST(HeaderFrames, RefusedMessages) {
   bigFrames.putHeader("k", std::string(262'140, 'x'));
   EXPECT_EQ(errorOf(bigFrames, nullptr), "Headers of 262152 bytes don't fit a frame");
   EXPECT_FALSE(bigFrames.writeHeadersEmpty());
+}
+
+// Each of these steps stays far below the limit.
+TEST(HeaderFrames, TransformsShareOneLimit) {
+  std::string random(16 << 20, '\0');
+  std::generate(random.begin(), random.end(), std::minstd_rand());
+  std::vector<uint16_t> transforms(70, static_cast<uint16_t>(TTransform::ZSTD_LESS));
+  auto payload = THeader::transformInPlace(IOBuf::copyBuffer(random), transforms, 0);
+  auto frame = IOBuf::copyBuffer(bytes("0FFF 0000 00000000 0012 02 46") + std::string(70, '\x09'));
+  frame->appendChainAtTail(std::move(payload));
+  StringMap persistent;
+  try {
+    THeader().readHeaderFrame(std::move(frame), persistent);
+    ADD_FAILURE();
+  } catch (const TApplicationException& exception) {
+    EXPECT_STREQ(exception.what(), "decompression failure: the data is too large");
+  }
 }
 
 // Everything that reads a peer's bytes here: frames, HTTP, protocols over byte transports, and records as JSON.

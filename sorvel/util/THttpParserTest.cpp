@@ -54,6 +54,9 @@ TEST(HttpParser, Responses) {
       {ok + "Transfer-Encoding: chunked\r\nContent-Length: 99\r\n\r\n5;ext=1\r\nhello\r\nC \r\n, wide "
             "world\r\n0\r\nlast: 1\r\n\r\n",
        "[hello, wide world]"},
+      {ok + "own: a\r\nTransfer-Encoding: chunked\r\n\r\n1\r\nx\r\n0\r\n\r\n" + ok + "Content-Length: 2\r\n\r\nhi" + ok +
+           "\r\n",
+       "[x]a[hi][]"},
       {ok + "nul\0: x\r\nContent-Length: 1\r\n\r\nx"s, "[x]"},
       {ok + "Transfer-Encoding: chunked\r\n\r\nhello\r\n", "throws Bad chunk size: hello"},
       {ok + "Transfer-Encoding: chunked\r\n\r\n4\r\nhello\r\n", "throws A chunk is longer than announced"},
@@ -66,6 +69,36 @@ TEST(HttpParser, Responses) {
   std::string large(100'000, 'x');
   EXPECT_EQ(kResponses(*tavrin::IOBuf::copyBuffer(ok + "own: " + large + "\r\nContent-Length: 100000\r\n\r\n" + large)),
             '[' + large + ']' + large);
+}
+
+// Each message may have 2 GB, headers included.
+TEST(HttpParser, LargestMessage) {
+  THttpClientParser parser;
+  transport::TMemoryBuffer body;
+  parser.setDataBuffer(&body);
+  uint8_t* buffer;
+  size_t size;
+  auto start = [&](std::string header) {
+    parser.getReadBuffer(&buffer, &size);
+    std::ranges::copy(header, buffer);
+    EXPECT_FALSE(parser.readDataAvailable(header.size()));
+  };
+  // Whatever the buffer holds; what was read isn't kept.
+  auto receive = [&](size_t length) {
+    bool complete = false;
+    for (; length != 0; length -= size) {
+      parser.getReadBuffer(&buffer, &size);
+      size = std::min(size, length);
+      complete = parser.readDataAvailable(size);
+      body.resetBuffer();
+    }
+    return complete;
+  };
+  start("HTTP/1.1 200 OK\r\nContent-Length: 2000000000\r\n\r\n");
+  EXPECT_TRUE(receive(2'000'000'000));
+  start("HTTP/1.1 200 OK\r\nContent-Length: 2147483647\r\n\r\n");
+  EXPECT_FALSE(receive(2'000'000'000));
+  EXPECT_THROW(receive(147'483'647), transport::TTransportException);
 }
 
 TEST(HttpParser, Requests) {

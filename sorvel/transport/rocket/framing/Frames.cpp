@@ -23,6 +23,7 @@ namespace {
 
 constexpr size_t kHeaderSize = 6;     // stream id, type and flags
 constexpr size_t kFrameSizeSize = 3;  // the length in front of a frame, and that of metadata
+constexpr size_t kLargestFrame = 0xFFFFFF;
 // A larger payload travels in pieces of this size.
 constexpr size_t kLargestPiece = 0xFFFDFF;
 constexpr size_t kLargestExtPayload = kLargestPiece - 1;
@@ -76,13 +77,21 @@ void writeWhole(FrameSerializer& serializer, StreamId streamId, FrameType type, 
   serializer.writeChain(std::move(payload).takeBuffer());
 }
 
-// For frames whose rest has no metadata of its own.
+// For frames whose rest has no metadata of its own. What doesn't fit is cut off: the peer would take it for frames.
 template <typename... Fields>
 void writePlain(FrameSerializer& serializer, StreamId streamId, FrameType type, Flags flags,
                 std::unique_ptr<IOBuf> rest, Fields... fields) {
   FrameStart start(streamId, type, flags);
   (start.add(fields), ...);
-  serializer.write(start.finish(rest ? rest->totalChainLength() : 0));
+  constexpr size_t kMost = kLargestFrame - kHeaderSize - (sizeof(Fields) + ... + 0);
+  size_t size = rest ? rest->totalChainLength() : 0;
+  if (size > kMost) {
+    tavrin::IOBufQueue queue;
+    queue.append(std::move(rest));
+    rest = queue.split(kMost);
+    size = kMost;
+  }
+  serializer.write(start.finish(size));
   serializer.writeChain(std::move(rest));
 }
 

@@ -183,6 +183,15 @@ TEST(Frames, Fragments) {
   EXPECT_EQ(sizes(*RequestChannelFrame(1, numbered(1, 2 * kLargest + 1), 1, flags(Flags::kComplete)).serialize()),
             "7 1c0 1+16776702, 10 0a0 0+16776703, 10 060 0+1, joined 1+33553406");
 
+  // These can't travel in pieces.
+  auto length = [](std::unique_ptr<IOBuf> frame) {
+    return fmt::format("{} {}", hex(frame->toString().substr(0, 3)), frame->totalChainLength());
+  };
+  auto large = [&] { return numbered(0, 0x1000000); };
+  EXPECT_EQ(length(ErrorFrame(1, ErrorCode::REJECTED, large()).serialize()), "ffffff 16777218");
+  EXPECT_EQ(length(MetadataPushFrame(MetadataPushFrame::FromMetadata(), large().takeBuffer()).serialize()),
+            "ffffff 16777218");
+
   FrameSerializer serializer;
   EXPECT_THROW(ExtFrame(1, numbered(0, kLargest), Flags(), 1).writeInto(serializer), std::runtime_error);
 }
