@@ -79,6 +79,22 @@ TEST(AsyncTimeout, MovesBetweenBasesAndMayDestroyItself) {
   EXPECT_FALSE(outlives->isScheduled());
 }
 
+// The first one ends libevent's wait, which leaves the second one due.
+TEST(AsyncTimeout, AnInternalOneMayBeDueWhenItsBaseGoes) {
+  Timeout timeouts[2];
+  {
+    EventBase base;
+    for (Timeout& timeout : timeouts) {
+      timeout.attachEventBase(&base, TimeoutKind::INTERNAL);
+      timeout.scheduleTimeout(0ms);
+    }
+    std::this_thread::sleep_for(1ms);
+    base.runLoopOnce();
+  }
+  EXPECT_EQ(timeouts[0].fired + timeouts[1].fired, 1);
+  EXPECT_FALSE(timeouts[0].isScheduled() || timeouts[1].isScheduled());
+}
+
 TEST(TimeoutManager, RunsFunctionsAfterADelay) {
   EventBase base;
   int ran = 0;

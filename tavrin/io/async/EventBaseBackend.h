@@ -47,7 +47,7 @@ class EventBaseBackend : public EventBaseBackendBase {
 
  private:
   struct Free {
-    void operator()(event_base* base) const { event_base_free(base); }
+    void operator()(event_base* base) const;
   };
   std::unique_ptr<event_base, Free> base_;
 };
