@@ -34,6 +34,9 @@ class WTCallback final : public HHWheelTimer::Callback, public std::enable_share
     Promise<Unit> promise;
   };
 
+  // An event base drops what is scheduled while it ends.
+  void timeoutDropped() noexcept override { timeoutCancelled(); }
+
   void complete(Try<Unit>&& result) {
     if (auto taken = takeGuarded()) taken->promise.setTryGuarded(std::move(result));
   }

@@ -7,7 +7,8 @@
 
 namespace tavrin {
 
-// Keeps the time with an event base's wheel timer. Durations are rounded up to milliseconds.
+// Keeps the time with an event base's wheel timer. Durations are rounded up to milliseconds. When the event base ends,
+// all waits fail, also those that this makes somebody ask for: whoever always asks again keeps it from ending.
 class EventBaseThreadTimekeeper : public Timekeeper {
  public:
   // The event base's loop must outlive the timekeeper.

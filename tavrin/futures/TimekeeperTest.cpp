@@ -67,10 +67,18 @@ TEST_P(TimekeeperTest, FutureWithDeadline) {
 
 TEST(EventBaseThreadTimekeeper, NoFutureOutlivesTheLoopUntold) {
   auto eventBase = std::make_unique<EventBase>();
-  auto future = EventBaseThreadTimekeeper(*eventBase).after(1h);
+  EventBaseThreadTimekeeper timekeeper(*eventBase);
+  std::vector<Future<Unit>> futures;
+  std::function<void()> wait = [&] {
+    futures.push_back(timekeeper.after(1h).viaInlineExecutor().thenTry([&](Try<Unit>&& result) {
+      EXPECT_TRUE(result.hasException<FutureNoTimekeeper>());
+      if (futures.size() < 4) wait();
+    }));
+  };
+  wait();
   eventBase.reset();
-  ASSERT_TRUE(future.isReady());
-  EXPECT_TRUE(std::move(future).getTry().hasException<FutureNoTimekeeper>());
+  EXPECT_EQ(futures.size(), 4u);
+  for (auto& future : futures) EXPECT_TRUE(future.isReady());
 }
 
 // The order is the deadlines', at destruction too; of two with one deadline the later is first.

@@ -110,7 +110,10 @@ HHWheelTimer::UniquePtr HHWheelTimer::newTimer(TimeoutManager* manager, Duration
   return UniquePtr(new HHWheelTimerBase(manager, interval, kind, defaultTimeout));
 }
 
-HHWheelTimer::~HHWheelTimerBase() { dropAllTimeouts(); }
+HHWheelTimer::~HHWheelTimerBase() {
+  while (dropAllTimeouts() > 0) {
+  }
+}
 
 void HHWheelTimer::destroy() {
   cancelAllTimeouts();

@@ -40,7 +40,7 @@ class HHWheelTimerBase<std::chrono::milliseconds> : private AsyncTimeout, public
 
    private:
     friend class HHWheelTimerBase;
-    // The wheel forgets it without calling either function.
+    // Instead of either function, when dropAllTimeouts() forgets it.
     virtual void timeoutDropped() noexcept {}
 
     HHWheelTimerBase* wheel_ = nullptr;

@@ -195,6 +195,15 @@ TEST(HHWheelTimer, FunctionsRunOnceAlsoWhenTheWheelGoes) {
   EXPECT_EQ(raw->dropAllTimeouts(), 1u);
   EXPECT_EQ(dropped.use_count(), 1);
   EXPECT_EQ(ran, 2);
+  // Also one that another schedules as it is destroyed.
+  wheel->scheduleTimeoutFn(
+      [&, raw, dropped] {
+        std::shared_ptr<void> last(nullptr, [raw, dropped](void*) { raw->scheduleTimeoutFn([dropped] {}, 1ms); });
+        raw->scheduleTimeoutFn([last] {}, 1ms);
+      },
+      100s);
+  wheel.reset();
+  EXPECT_EQ(dropped.use_count(), 1);
 }
 
 TEST(HHWheelTimer, TheLongestDelayNeverEndsAndTheShortestIsOver) {
