@@ -73,7 +73,7 @@ void EventBaseLoopTimes::endPass(size_t notificationQueueSize) {
                   << " avgLoopTime: " << average_.current() << " maxLatencyLoopTime: " << latency_.current()
                   << " maxLatency_: " << maxLatency_.count() << "us notificationQueueSize: " << notificationQueueSize
                   << " nothingHandledYet(): " << nothingHandledYet();
-  if (maxLatency_.count() > 0) checkLatency(busy);
+  if (maxLatency_.count() > 0 && latencyCallback_) checkLatency(busy);
   idleStart_ = now;
   if (TAVRIN_VLOG_IS_ON(11)) {
     TAVRIN_VLOG(11) << "EventBase " << base_ << " loop time: " << duration_cast<milliseconds>(now - loopMark_).count();

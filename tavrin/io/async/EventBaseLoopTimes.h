@@ -54,7 +54,8 @@ class EventBaseLoopTimes {
   void setLoadAvgMsec(std::chrono::milliseconds interval);
   void reset(double value);
   double averageBusyTime() const { return average_.current(); }
-  // Calls when passes work longer than the limit: on average, or a single one when `dampen` is off. 0: never.
+  // Calls when passes work longer than the limit: on average, or a single one when `dampen` is off. 0, or without a
+  // function: never.
   void setMaxLatency(std::chrono::microseconds limit, Function<void()> callback, bool dampen);
   void setObserver(std::shared_ptr<LoopTimeObserver> observer) { observer_ = std::move(observer); }
   const std::shared_ptr<LoopTimeObserver>& observer() const { return observer_; }
