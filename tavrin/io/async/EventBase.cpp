@@ -90,38 +90,38 @@ EventBase::EventBase(bool measureLoopTime) : EventBase(settingsMeasuring(measure
 
 EventBase::EventBase(event_base* base, bool measureLoopTime) : EventBase(settingsOver(base, measureLoopTime)) {}
 
-// Whatever runs here may hand over more work, take keep-alives and schedule timers, so every step comes again until
-// nothing is left. Only timers end at a fixed point: what is scheduled after they were cancelled never runs.
+// Whatever runs here may hand over more work, take keep-alives and store locals, so all of it is looked through again
+// until nothing is left. Only timers end at a fixed point: what is scheduled after they were cancelled never runs.
 EventBase::~EventBase() {
   if (loopThreadOsId() != 0) TAVRIN_LOG(FATAL) << "EventBase " << this << " destroyed while a thread drives it";
   core_->strictLoopThread = false;
   core_->preDestructionCallbacks->runAll();
-  core_->runUntilReleased();
+  while (keepAliveCount() > 0) runLoopOnce();
+  if (VirtualEventBase* view = tryVirtualEventBase()) view->destructionCallbacks_->runAll();
   core_->destructionCallbacks->runAll();
   if (core_->wheel) core_->wheel->cancelAllTimeouts();
-  while (core_->runLeftovers()) {
-  }
-  core_->destroyLocals();
-  while (core_->runLeftovers()) {
-  }
+  do {
+    while (core_->runLeftovers()) {
+    }
+  } while (core_->destroyLocals());
+  delete core_->virtualBase.load();
   TAVRIN_VLOG(5) << "EventBase(): Destroyed.";
 }
 
-void EventBase::Core::runUntilReleased() {
-  // It holds the base until its own keep-alives are gone.
-  std::unique_ptr<VirtualEventBase> ending(virtualBase.exchange(nullptr));
-  std::future<void> ended;
-  if (ending) ended = ending->destroy();
-  while (keepAlives.load(std::memory_order_acquire) > 0) base.runLoopOnce();
-  if (ending) ended.get();
-}
-
+// What may hold the base goes first. The last keep-alive is released on this thread, in the loop or by the queue: a
+// base that nobody holds here is one that no other thread has touched since the last look.
 bool EventBase::Core::runLeftovers() {
-  bool ran = preDestructionCallbacks->runAll();
-  ran |= destructionCallbacks->runAll();
-  ran |= wheel && wheel->dropAllTimeouts() > 0;
   base.clearCobTimeouts();
-  runUntilReleased();
+  VirtualEventBase* view = base.tryVirtualEventBase();
+  if (view) view->clearCobTimeouts();
+  bool ran = wheel && wheel->dropAllTimeouts() > 0;
+  ran |= preDestructionCallbacks->runAll();
+  ran |= destructionCallbacks->runAll();
+  if (base.keepAliveCount() > 0) {
+    base.runLoopOnce();
+    return true;
+  }
+  ran |= view && view->destructionCallbacks_->runAll();
   ran |= runPendingLoopCallbacks();
   while (queue.runBatch()) ran = true;
   return ran;
@@ -299,6 +299,11 @@ bool EventBase::OnDestructionCallback::List::runAll() {
   return ran;
 }
 
+bool EventBase::OnDestructionCallback::List::empty() {
+  std::lock_guard lock(mutex);
+  return callbacks.empty();
+}
+
 EventBase::OnDestructionCallback::~OnDestructionCallback() {
   if (!list_) return;
   std::lock_guard lock(list_->mutex);
@@ -368,7 +373,7 @@ EventBaseBackendBase* EventBase::backend() const { return core_->backend.get(); 
 VirtualEventBase& EventBase::virtualEventBase() {
   if (VirtualEventBase* existing = tryVirtualEventBase()) return *existing;
   std::lock_guard lock(core_->virtualBaseCreation);
-  if (!tryVirtualEventBase()) core_->virtualBase = new VirtualEventBase(*this);
+  if (!tryVirtualEventBase()) core_->virtualBase = new VirtualEventBase(*this, Executor::KeepAlive());
   return *tryVirtualEventBase();
 }
 

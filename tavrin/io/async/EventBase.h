@@ -146,8 +146,8 @@ class EventBase : public TimeoutManager,
   // The base's wheel timer, made on first use. Loop thread.
   HHWheelTimer& timer();
 
-  // A view of this base that can end earlier; made on first use, ended when the base's destruction begins: from then on
-  // only who holds a keep-alive of the view may use it. The other form answers null while there is none. Any thread.
+  // The base's own view, made on first use. It ends in the base's destructor, once nobody holds either of them. The
+  // other form answers null while there is none. Any thread.
   VirtualEventBase& virtualEventBase();
   VirtualEventBase* tryVirtualEventBase() const;
 

@@ -24,6 +24,7 @@ struct EventBase::OnDestructionCallback::List : std::enable_shared_from_this<Lis
   void add(Function<void()> function);
   // True when there was one. Callbacks added meanwhile run too.
   bool runAll();
+  bool empty();
 
   std::mutex mutex;
   std::condition_variable ended;
@@ -83,10 +84,10 @@ struct EventBase::Core {
   bool runQueued(AtomicNotificationQueue::Task& task) noexcept;
   TimePoint sliceEnd() const;
 
-  void runUntilReleased();
+  // For the destructor. Each answers whether there was anything.
   bool runLeftovers();
+  bool destroyLocals();
   void eraseLocal(uint64_t key);
-  void destroyLocals();
 
   EventBase& base;
   const std::chrono::milliseconds wheelTickInterval;
@@ -98,6 +99,7 @@ struct EventBase::Core {
   std::atomic<int64_t> loopThread{kNotDriven};
   std::atomic<bool> strictLoopThread{false};
   std::atomic<bool> stopRequested{false};
+  // Those of the base's own view are among them.
   std::atomic<int64_t> keepAlives{0};
   std::atomic<VirtualEventBase*> virtualBase{nullptr};  // owned
   std::mutex virtualBaseCreation;

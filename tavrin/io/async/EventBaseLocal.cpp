@@ -3,6 +3,7 @@
 #include <atomic>
 #include <mutex>
 
+#include "tavrin/ScopeGuard.h"
 #include "tavrin/io/async/EventBaseCore.h"
 
 namespace tavrin {
@@ -37,9 +38,11 @@ void* EventBaseLocalBase::lookup(EventBase& base) const {
 void EventBaseLocalBase::store(EventBase& base, void* value, void (*destroy)(void*)) {
   std::unique_ptr<void, void (*)(void*)> owned(value, destroy);
   if (!base.core_->locals.try_emplace(key_, std::move(owned)).second) return;
+  auto undo = makeGuard([&] { erase(base); });
   std::lock_guard lock(linksMutex);
   bases_.insert(&base);
   base.core_->localOwners.insert(this);
+  undo.dismiss();
 }
 
 void EventBaseLocalBase::erase(EventBase& base) {
@@ -56,13 +59,18 @@ void EventBase::Core::eraseLocal(uint64_t key) {
   auto local = locals.extract(key);
 }
 
-void EventBase::Core::destroyLocals() {
-  {
-    std::lock_guard lock(linksMutex);
-    for (EventBaseLocalBase* owner : localOwners) owner->bases_.erase(&base);
-    localOwners.clear();
+bool EventBase::Core::destroyLocals() {
+  const bool any = !locals.empty();
+  while (!locals.empty()) {
+    {
+      std::lock_guard lock(linksMutex);
+      for (EventBaseLocalBase* owner : localOwners) owner->bases_.erase(&base);
+      localOwners.clear();
+    }
+    // The value's destructor may store others.
+    eraseLocal(locals.begin()->first);
   }
-  while (!locals.empty()) eraseLocal(locals.begin()->first);
+  return any;
 }
 
 }  // namespace tavrin

@@ -159,26 +159,22 @@ bool EventBase::keepAliveAcquire() noexcept {
 }
 
 void EventBase::keepAliveRelease() noexcept {
-  int64_t count = core_->keepAlives.load(std::memory_order_relaxed);
+  int64_t count = core_->keepAlives.load(std::memory_order_acquire);
   do {
-    // The last one goes on the loop thread: the base may be destroyed as soon as the count is 0.
+    // The last one goes on the loop thread: a loop that only it held ends then, and the base may be destroyed.
     if (count == 1 && !inRunningEventBaseThread()) {
       core_->queue.push([core = core_.get()] { core->dropOwnKeepAlive(); });
       return;
     }
   } while (
-      !core_->keepAlives.compare_exchange_weak(count, count - 1, std::memory_order_acq_rel, std::memory_order_relaxed));
+      !core_->keepAlives.compare_exchange_weak(count, count - 1, std::memory_order_acq_rel, std::memory_order_acquire));
 }
 
 int64_t EventBase::keepAliveCount() const { return core_->keepAlives.load(std::memory_order_acquire); }
 
 // The queue's own event keeps the loop waiting only while somebody holds the base.
 bool EventBase::Core::mayRunOutOfEvents(LoopModes modes) const {
-  if (!modes.skipKeepAlive) {
-    // The virtual base's own hold doesn't count.
-    const VirtualEventBase* view = virtualBase.load(std::memory_order_acquire);
-    if (keepAlives.load(std::memory_order_acquire) > (view && view->isIdle() ? 1 : 0)) return false;
-  }
+  if (!modes.skipKeepAlive && base.keepAliveCount() > 0) return false;
   event_base* events = backend->libeventBase();
   return events && event_base_get_num_events(events, EVENT_BASE_COUNT_ADDED) <= 1;
 }

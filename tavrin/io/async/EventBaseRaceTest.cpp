@@ -8,6 +8,7 @@
 #include "tavrin/io/async/EventBase.h"
 #include "tavrin/io/async/EventBaseLocal.h"
 #include "tavrin/io/async/ScopedEventBaseThread.h"
+#include "tavrin/io/async/VirtualEventBase.h"
 #include "tavrin/synchronization/Baton.h"
 
 namespace tavrin {
@@ -50,22 +51,51 @@ TEST(EventBaseRace, EveryFunctionRunsOnceInItsThreadsOrder) {
   loop.join();
 }
 
-// The other thread's last call into the base is what lets it be destroyed.
+// The other thread's last call into the base is what lets it be destroyed. All that it left there runs.
 TEST(EventBaseRace, TheLastKeepAliveGoesWhileTheBaseIsDestroyed) {
-  std::atomic<Executor::KeepAlive*> handed = nullptr;
+  std::atomic<EventBase*> handed = nullptr;
   std::atomic<bool> done = false;
+  int ran = 0;
   std::thread releaser([&] {
-    while (!done) {
-      if (auto* keepAlive = handed.exchange(nullptr)) delete keepAlive;
+    for (int i = 0; !done;) {
+      EventBase* base = handed.exchange(nullptr);
+      if (!base) continue;
+      auto leave = [&] { ++ran; };
+      switch (++i % 4) {
+        case 0:
+          base->runInLoopThread(leave);
+          break;
+        case 1:
+          base->registerDestructionCallback(leave);
+          break;
+        case 2:
+          base->registerPreDestructionCallback(leave);
+          break;
+        case 3:
+          base->virtualEventBase().runOnDestruction(leave);
+          break;
+      }
+      base->keepAliveRelease();
     }
   });
-  for (int i = 0; i < 10'000; ++i) {
+  constexpr int kRounds = 10'000;
+  for (int i = 0; i < kRounds; ++i) {
     EventBase base(false);
-    handed = new Executor::KeepAlive(&base);
+    auto hand = [&] {
+      base.keepAliveAcquire();
+      handed = &base;
+    };
+    // The second way, the base's destructor has begun.
+    if (i % 2 == 0) {
+      hand();
+    } else {
+      base.registerDestructionCallback(hand);
+    }
     if (i % 3 == 0) base.runLoop();
   }
   done = true;
   releaser.join();
+  EXPECT_EQ(ran, kRounds);
 }
 
 TEST(EventBaseRace, CancelMeetsTheDestructionOfTheBase) {

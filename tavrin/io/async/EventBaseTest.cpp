@@ -478,6 +478,31 @@ TEST(EventBase, DestructionRunsWhatIsLeft) {
   EXPECT_EQ(dropped.use_count(), 1);
 }
 
+// A function that holds the base, and what it leaves behind, are no less part of what is left.
+TEST(EventBase, DestructionRunsWhatKeepAlivesLeaveBehind) {
+  std::string trace;
+  Function<void()> atTheEnd;
+  EventBaseLocalBase key, late;
+  {
+    EventBase base;
+    auto leaveWork = [&](char name) {
+      base.runInLoopThread([&, name, keepAlive = Executor::KeepAlive(&base)] {
+        trace += name;
+        base.timer().scheduleTimeoutFn([&] { trace += '!'; }, 0ms);
+        base.registerDestructionCallback([&, name] { trace += static_cast<char>(name + 1); });
+        if (name == 'c') late.store(base, &trace, [](void* trace) { *static_cast<std::string*>(trace) += 'e'; });
+      });
+    };
+    base.registerDestructionCallback([&] { leaveWork('a'); });
+    atTheEnd = [&] {
+      trace += '-';
+      leaveWork('c');
+    };
+    key.store(base, &atTheEnd, [](void* function) { (*static_cast<Function<void()>*>(function))(); });
+  }
+  EXPECT_EQ(trace, "ab-cde");
+}
+
 TEST(EventBase, DestructionWaitsForKeepAlives) {
   std::atomic<bool> released = false;
   std::thread thread;
@@ -602,6 +627,11 @@ TEST(EventBaseLoopTimes, SlowPassesAreTold) {
     base.queueLoopFunction([&] { clock.advance(7ms); });
     base.runLoopOnce();
   }
+  EXPECT_EQ(slow, 4);
+  // Without a function there is nobody to tell.
+  base.loopTimes().setMaxLatency(5ms, nullptr, false);
+  base.queueLoopFunction([&] { clock.advance(7ms); });
+  EXPECT_TRUE(base.runLoopOnce());
   EXPECT_EQ(slow, 4);
   EXPECT_EQ(observer->samples, 2);
 }

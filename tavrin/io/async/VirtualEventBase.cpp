@@ -5,11 +5,19 @@
 
 namespace tavrin {
 
-VirtualEventBase::VirtualEventBase(EventBase& base)
-    : base_(base), destructionCallbacks_(std::make_shared<EventBase::OnDestructionCallback::List>()) {}
+VirtualEventBase::VirtualEventBase(EventBase& base) : VirtualEventBase(base, KeepAlive(&base)) {}
+
+VirtualEventBase::VirtualEventBase(EventBase& base, KeepAlive keepAlive)
+    : base_(base),
+      baseKeepAlive_(std::move(keepAlive)),
+      destructionCallbacks_(std::make_shared<EventBase::OnDestructionCallback::List>()) {}
 
 VirtualEventBase::~VirtualEventBase() {
   if (destroyCalled_) return;
+  if (!baseKeepAlive_) {  // the base's own
+    if (failure_) std::rethrow_exception(failure_);
+    return;
+  }
   if (base_.inRunningEventBaseThread()) {
     TAVRIN_LOG(FATAL) << "Check failed: !evb_->inRunningEventBaseThread() ";
   }
@@ -19,7 +27,7 @@ VirtualEventBase::~VirtualEventBase() {
 std::future<void> VirtualEventBase::destroy() {
   destroyCalled_ = true;
   std::future<void> ended = ended_.get_future();
-  keepAliveRelease();
+  release();
   return ended;
 }
 
@@ -44,10 +52,17 @@ void VirtualEventBase::add(Function<void()> function) {
 
 bool VirtualEventBase::keepAliveAcquire() noexcept {
   keepAlives_.fetch_add(1, std::memory_order_relaxed);
-  return true;
+  return base_.keepAliveAcquire();
 }
 
 void VirtualEventBase::keepAliveRelease() noexcept {
+  EventBase& base = base_;
+  release();
+  // The view may be gone by now.
+  base.keepAliveRelease();
+}
+
+void VirtualEventBase::release() noexcept {
   if (keepAlives_.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
   if (base_.inRunningEventBaseThread()) {
     end();
@@ -57,12 +72,15 @@ void VirtualEventBase::keepAliveRelease() noexcept {
 }
 
 void VirtualEventBase::end() noexcept {
-  // What runs here may give the view work again. Whoever releases it after that comes back here.
-  keepAliveAcquire();
   do {
-    clearCobTimeouts();
-  } while (destructionCallbacks_->runAll());
-  if (keepAlives_.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
+    // What runs here may give the view work again. Whoever releases it after that comes back here.
+    keepAlives_.fetch_add(1, std::memory_order_relaxed);
+    do {
+      clearCobTimeouts();
+    } while (destructionCallbacks_->runAll());
+    if (keepAlives_.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
+    // Or has done so already, after a last callback was added.
+  } while (!destructionCallbacks_->empty());
   baseKeepAlive_.reset();
   // Another thread may destroy this object as soon as it hears.
   std::promise<void> ended = std::move(ended_);

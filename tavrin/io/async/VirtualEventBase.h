@@ -11,7 +11,7 @@
 namespace tavrin {
 
 // A view of an event base with a life of its own: it ends once nobody holds a keep-alive of it, while the base runs on.
-// Timeouts and functions run on the base's thread.
+// Timeouts and functions run on the base's thread. Who holds the view holds the base too.
 class VirtualEventBase : public TimeoutManager, public SequencedExecutor {
  public:
   // Keeps the base until the view has ended.
@@ -30,12 +30,10 @@ class VirtualEventBase : public TimeoutManager, public SequencedExecutor {
   void runOnDestruction(EventBase::OnDestructionCallback& callback);
   void runOnDestruction(Function<void()> function);
 
-  // Executor. A function that was added holds the view until it ran.
+  // Executor. A function that was added holds the view until it ran. Any thread.
   void add(Function<void()> function) override;
   bool keepAliveAcquire() noexcept override;
   void keepAliveRelease() noexcept override;
-  // Nobody but the view itself holds a keep-alive.
-  bool isIdle() const { return keepAlives_.load(std::memory_order_acquire) == 1; }
 
   // TimeoutManager: the base's.
   void bindTimeout(AsyncTimeout* timeout, TimeoutKind kind) override { base_.bindTimeout(timeout, kind); }
@@ -48,10 +46,15 @@ class VirtualEventBase : public TimeoutManager, public SequencedExecutor {
   bool isInManagerThread() override { return base_.isInLoopThread(); }
 
  private:
+  friend class EventBase;
+
+  // Without a keep-alive: the base's own view, which the base ends and destroys.
+  VirtualEventBase(EventBase& base, Executor::KeepAlive keepAlive);
+  void release() noexcept;
   void end() noexcept;
 
   EventBase& base_;
-  Executor::KeepAlive baseKeepAlive_{base_};
+  Executor::KeepAlive baseKeepAlive_;
   std::atomic<int64_t> keepAlives_{1};  // one is the view's own, until destroy()
   const std::shared_ptr<EventBase::OnDestructionCallback::List> destructionCallbacks_;
   std::exception_ptr failure_;  // the loop thread's

@@ -81,6 +81,50 @@ TEST(VirtualEventBase, TheLastUserLeavesDuringItsDestruction) {
   }
 }
 
+// What holds the view holds the base's loop; the view itself doesn't.
+TEST(VirtualEventBase, TheLastUserOfBaseOrViewEndsTheLoop) {
+  EventBase base(false);
+  VirtualEventBase& view = base.virtualEventBase();
+  for (int i = 0; i < 3'000; ++i) {
+    std::thread user([first = Executor::KeepAlive(&view), second = Executor::KeepAlive(&base), i]() mutable {
+      (i % 2 ? first : second).reset();
+    });
+    EXPECT_TRUE(base.runLoop());
+    user.join();
+  }
+}
+
+// A callback hands the view to another thread, which adds a callback and lets go.
+TEST(VirtualEventBase, ACallbackAddedAtTheVeryEndRuns) {
+  struct Callback : EventBase::OnDestructionCallback {
+    void onBaseDestroyed() noexcept override { ++ran; }
+    int ran = 0;
+  } last;
+  ScopedEventBaseThread thread;
+  std::atomic<VirtualEventBase*> handed = nullptr;
+  std::atomic<bool> done = false;
+  std::thread user([&] {
+    while (!done) {
+      VirtualEventBase* view = handed.exchange(nullptr);
+      if (!view) continue;
+      view->runOnDestruction(last);
+      view->keepAliveRelease();
+    }
+  });
+  constexpr int kRounds = 20'000;
+  for (int i = 0; i < kRounds; ++i) {
+    VirtualEventBase view(*thread.getEventBase());
+    view.runOnDestruction([&, i] {
+      view.keepAliveAcquire();
+      handed = &view;
+      for (volatile int pause = i % 256; pause > 0;) pause = pause - 1;
+    });
+  }
+  done = true;
+  user.join();
+  EXPECT_EQ(last.ran, kRounds);
+}
+
 TEST(VirtualEventBase, TheBasesOwnEndsWithIt) {
   std::string trace;
   {
