@@ -1,15 +1,26 @@
 #include "sorvel/async/CallCompletion.h"
 
-#include "tavrin/fibers/FiberManager.h"
+#include <stdexcept>
+
+#include "tavrin/Exceptions.h"
+#include "tavrin/fibers/EventBaseLoopDriver.h"
 #include "tavrin/io/async/EventBase.h"
 
 namespace sorvel {
 
-void ClientBatonCallback::wait(tavrin::EventBase* base) {
-  if (!base || (tavrin::fibers::onFiber() && base->inRunningEventBaseThread())) return baton_.wait();
-  tavrin::fibers::runInMainContext([&] {
-    while (!baton_.isSignalled()) base->driveQueue();
-  });
+void ClientBatonCallback::sendAndWait(tavrin::EventBase* base, tavrin::Function<void()> send) {
+  if (base && !base->isRunning()) {
+    // A fiber would be parked, by the channel too, with nobody left to drive the base.
+    return tavrin::fibers::runInMainContext([&] {
+      send();
+      while (!baton_.isSignalled()) base->driveQueue();
+    });
+  }
+  if (base && base->inRunningEventBaseThread() && !tavrin::fibers::onFiberOf(base)) {
+    tavrin::throwException<std::logic_error>("A call can't be waited for on the thread that its answer comes on");
+  }
+  send();
+  baton_.wait();
 }
 
 void ClientBatonCallback::onResponse(ClientReceiveState&& state) noexcept {

@@ -21,9 +21,13 @@ class ClientBatonCallback final : public RequestClientCallback {
   explicit ClientBatonCallback(ClientReceiveState& state, tavrin::Executor::KeepAlive executor = {})
       : state_(state), executor_(std::move(executor)) {}
 
-  // Until the call completed. On a fiber of the base's loop, and without a base, others work meanwhile; otherwise this
-  // thread drives the base.
-  void wait(tavrin::EventBase* base);
+  // Makes the call and returns once it completed; throws what the function throws. The base is the channel's. While
+  // nobody drives it, this thread does. Beside a thread that does, and on a fiber of its loop, the caller sleeps; on
+  // that loop's thread otherwise, it is a std::logic_error.
+  //
+  // A fiber that waits must end before its manager does, as the call's context lies on its stack. It may not wait
+  // inside a catch block: that ends the process.
+  void sendAndWait(tavrin::EventBase* base, tavrin::Function<void()> send);
 
   void onResponse(ClientReceiveState&& state) noexcept override;
   void onResponseError(tavrin::exception_wrapper error) noexcept override;

@@ -217,8 +217,7 @@ typename Method::Result callAndWait(const GeneratedAsyncClient& client, RpcOptio
 
   ClientReceiveState state;
   ClientBatonCallback callback(state);
-  call.send(callback);
-  callback.wait(base);
+  callback.sendAndWait(base, [&] { call.send(callback); });
 
   auto keepHeaders = tavrin::makeGuard([&] {
     if (state.header() && !state.header()->getHeadersOrEmpty().empty()) {

@@ -2,6 +2,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include <gtest/gtest.h>
@@ -12,6 +13,7 @@
 #include "sorvel/async/RocketTestServer.h"
 #include "tavrin/fibers/EventBaseLoopDriver.h"
 #include "tavrin/fibers/FiberManager.h"
+#include "tavrin/fibers/ManualLoopDriver.h"
 #include "tavrin/io/async/EventBase.h"
 
 namespace sorvel {
@@ -31,22 +33,15 @@ struct FiberCallsTest : testing::Test {
   ~FiberCallsTest() override { channel->closeNow(); }
 
   // What the call delivered, or how it failed.
+  template <RequestKind kind = RequestKind::SINGLE_REQUEST_SINGLE_RESPONSE>
   std::string call(const RpcOptions& options = {}) {
     ClientReceiveState state;
     ClientBatonCallback callback(state);
-    channel->sendRequestResponse(options, MethodMetadata({"method", 0, "", 0, ""}),
-                                 SerializedRequest{tavrin::IOBuf::copyBuffer("?")}, makeHeader(),
-                                 RequestClientCallbackHolder(&callback), nullptr);
-    callback.wait(&base);
-    return textOf(state);
-  }
-  std::string callWithoutResponse() {
-    ClientReceiveState state;
-    ClientBatonCallback callback(state);
-    channel->sendRequestNoResponse({}, MethodMetadata({"method", 0, "", 0, ""}),
-                                   SerializedRequest{tavrin::IOBuf::copyBuffer("?")}, makeHeader(),
-                                   RequestClientCallbackHolder(&callback), nullptr);
-    callback.wait(&base);
+    callback.sendAndWait(&base, [&] {
+      RequestChannel::sendRequestOnLoop<kind>(
+          channel, options, MethodMetadata({"method", 0, "", 0, ""}), SerializedRequest{tavrin::IOBuf::copyBuffer("?")},
+          std::make_shared<transport::THeader>(), RequestClientCallbackHolder(&callback), nullptr);
+    });
     return textOf(state);
   }
   void answer(const TestServer::Request& request, std::string_view data) {
@@ -62,7 +57,6 @@ struct FiberCallsTest : testing::Test {
     }
   }
 
-  static std::shared_ptr<transport::THeader> makeHeader() { return std::make_shared<transport::THeader>(); }
   static std::string textOf(const ClientReceiveState& state) {
     if (state.isException()) return state.exception().describe().toStdString();
     return state.hasResponseBuffer() ? state.responseBuffer()->toString() : "written";
@@ -72,7 +66,8 @@ struct FiberCallsTest : testing::Test {
   TestServer server{base};
   std::vector<TestServer::Request> requests;
   std::function<void()> onRequest;
-  RocketClientChannel::Ptr channel = RocketClientChannel::newChannel(server.connect());
+  std::shared_ptr<RocketClientChannel> channel =
+      RocketClientChannel::share(RocketClientChannel::newChannel(server.connect()));
   tavrin::fibers::FiberManager fibers{std::make_shared<tavrin::fibers::EventBaseLoopDriver>(base)};
 };
 
@@ -91,7 +86,7 @@ TEST_F(FiberCallsTest, CallsOfOneThreadOverlap) {
 
 TEST_F(FiberCallsTest, RequestWithoutResponseWaitsForItsWrite) {
   std::string heard;
-  fibers.add([&] { heard = callWithoutResponse(); });
+  fibers.add([&] { heard = call<RequestKind::SINGLE_REQUEST_NO_RESPONSE>(); });
   run();
   EXPECT_EQ(heard, "written");
 }
@@ -104,8 +99,47 @@ TEST_F(FiberCallsTest, FailuresReachTheFiber) {
     lost = call();
   });
   run();
-  EXPECT_NE(late.find("TTransportException"), std::string::npos) << late;
-  EXPECT_NE(lost.find("TTransportException"), std::string::npos) << lost;
+  EXPECT_NE(late.find("Timed out"), std::string::npos) << late;
+  EXPECT_NE(lost.find("Channel got EOF"), std::string::npos) << lost;
+}
+
+// Whoever drives the loop, or nobody: the call completes, unless the caller would hold up its own answer.
+TEST_F(FiberCallsTest, WhereverTheCallerRuns) {
+  onRequest = [&] { answer(requests.back(), "heard"); };
+  auto driver = std::make_shared<tavrin::fibers::ManualLoopDriver>();
+  tavrin::fibers::FiberManager ownFibers(driver);
+  std::string heard;
+  auto callOnFiber = [&] {
+    heard.clear();
+    ownFibers.add([&] { heard = call(); });
+    while (heard.empty()) driver->run();
+    return heard;
+  };
+  EXPECT_EQ(call(), "heard");
+  EXPECT_EQ(callOnFiber(), "heard");
+  std::thread loop([&] { base.loopForever(); });
+  base.spinUntilRunning();
+  EXPECT_EQ(call(), "heard");
+  EXPECT_EQ(callOnFiber(), "heard");
+  base.runInLoopThreadAndWait([&] { EXPECT_THROW(call(), std::logic_error); });
+  base.terminateLoopSoon();
+  loop.join();
+}
+
+// Reading over them takes more stack than a fiber has.
+TEST_F(FiberCallsTest, DeeplyNestedRecordsInAnAnswer) {
+  constexpr char kFieldWithStruct = '\x1c';
+  onRequest = [&] {
+    server.send(rocket::PayloadFrame(
+        requests.back().id,
+        rocket::Payload::makeFromMetadataAndData(tavrin::IOBuf::copyBuffer(std::string(4096, kFieldWithStruct)),
+                                                 tavrin::IOBuf::copyBuffer("")),
+        rocket::Flags(rocket::Flags::kNext | rocket::Flags::kComplete)));
+  };
+  std::string heard;
+  fibers.add([&] { heard = call(); });
+  run();
+  EXPECT_EQ(heard, "std::out_of_range: underflow");
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "sorvel/async/RocketResponse.h"
 #include "sorvel/transport/rocket/FdSocket.h"
 #include "sorvel/transport/rocket/client/ErrorResponse.h"
+#include "tavrin/fibers/FiberManager.h"
 #include "tavrin/logging/Log.h"
 
 namespace sorvel {
@@ -34,7 +35,9 @@ RocketClientChannel::SingleRequestSingleResponseCallback::SingleRequestSingleRes
 
 void RocketClientChannel::SingleRequestSingleResponseCallback::onResponsePayload(
     tavrin::AsyncTransport* transport, tavrin::Try<rocket::Payload>&& response) noexcept {
-  auto state = tavrin::captureTry([&] { return receive(transport, std::move(response)); });
+  // The server decides how deeply its records are nested: too deeply for a fiber's stack.
+  auto state = tavrin::captureTry(
+      [&] { return tavrin::fibers::runInMainContext([&] { return receive(transport, std::move(response)); }); });
   auto* callback = callback_.release();
   if (state.hasException()) return callback->onResponseError(std::move(state.exception()));
   callback->onResponse(std::move(*state));

@@ -10,7 +10,7 @@
 #include "sorvel/RuntimeFlags.h"
 #include "sorvel/async/RocketClientCallbacks.h"
 #include "sorvel/transport/rocket/RequestMetadata.h"
-#include "tavrin/fibers/FiberManager.h"
+#include "tavrin/fibers/EventBaseLoopDriver.h"
 #include "tavrin/io/async/EventBase.h"
 #include "tavrin/io/async/EventBaseLocal.h"
 #include "tavrin/logging/Log.h"
@@ -48,8 +48,8 @@ RequestSetupMetadata completeSetup(RequestSetupMetadata setup) {
   return setup;
 }
 
-bool mayBlock(const RpcOptions& options, const RequestClientCallbackHolder& callback) {
-  return tavrin::fibers::onFiber() && (options.getSyncOnFiber() || callback->isSync());
+bool mayBlock(const EventBase* base, const RpcOptions& options, const RequestClientCallbackHolder& callback) {
+  return (options.getSyncOnFiber() || callback->isSync()) && tavrin::fibers::onFiberOf(base);
 }
 
 }  // namespace
@@ -172,7 +172,7 @@ void RocketClientChannel::sendRequestResponse(const RpcOptions& options, MethodM
                       std::move(request), *header, std::move(metadata));
   if (payload.hasException()) return callback.release()->onResponseError(std::move(payload.exception()));
 
-  const bool blocks = mayBlock(options, callback);
+  const bool blocks = mayBlock(getEventBase(), options, callback);
   auto answer = std::make_unique<SingleRequestSingleResponseCallback>(
       *this, std::move(callback), header->getProtocolId(), serializedSize, *payload);
   if (blocks) {
@@ -190,7 +190,7 @@ void RocketClientChannel::sendRequestNoResponse(const RpcOptions& options, Metho
                       *header, std::move(metadata));
   if (payload.hasException()) return callback.release()->onResponseError(std::move(payload.exception()));
 
-  const bool blocks = mayBlock(options, callback);
+  const bool blocks = mayBlock(getEventBase(), options, callback);
   auto written = std::make_unique<SingleRequestNoResponseCallback>(std::move(callback));
   if (blocks) return written->onWrite(RocketClient::sendRequestFnfSync(std::move(*payload)));
   RocketClient::sendRequestFnf(std::move(*payload), std::move(written));

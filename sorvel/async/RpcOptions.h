@@ -64,6 +64,8 @@ class RpcOptions {
   tavrin::SocketFds copyFdsToSend() const { return tavrin::SocketFds(fdsToSend_); }
   RpcOptions& setChecksumAlgorithm(uint8_t algorithm) { return checksumAlgorithm_ = algorithm, *this; }
   uint8_t getChecksumAlgorithm() const { return checksumAlgorithm_; }
+  // A call made on a fiber of the channel's loop suspends it until the answer is there. See sendAndWait() for what that
+  // asks of the fiber.
   RpcOptions& setSyncOnFiber(bool value) { return syncOnFiber_ = value, *this; }
   bool getSyncOnFiber() const { return syncOnFiber_; }
 

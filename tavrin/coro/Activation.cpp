@@ -10,6 +10,10 @@ struct Next {
 };
 constinit thread_local Next next{nullptr, nullptr};
 
+// The code of a coroutine that is not at its end: by all compilers' convention, what the first word of its frame points
+// to. Addresses in the code that awaits it won't do, as equal stretches of that are merged.
+const void* codeOf(std::coroutine_handle<> coroutine) { return *static_cast<void* const*>(coroutine.address()); }
+
 void resumeLoop(Next current) {
   do {
     resumeWithNewRoot(current.coroutine, *current.frame);
@@ -25,7 +29,7 @@ void Activation::enterFrom(Activation& caller, std::coroutine_handle<> callerCor
   caller_ = &caller;
   callerCoroutine_ = callerCoroutine;
   frame_.parent = &caller.frame_;
-  frame_.instructionPointer = callerReturnAddress();
+  frame_.instructionPointer = codeOf(coroutine);
   caller.frame_.stackRoot = nullptr;
   next = {coroutine, &frame_};
 }
@@ -58,7 +62,7 @@ void Activation::scheduleResume(std::coroutine_handle<> coroutine, std::shared_p
 void Activation::start(std::coroutine_handle<> coroutine, const Environment& environment) {
   environment_ = &environment;
   frame_.parent = detachedRootFrame();
-  frame_.instructionPointer = callerReturnAddress();
+  frame_.instructionPointer = codeOf(coroutine);
   scheduleResume(coroutine, RequestContext::saveCurrent());
 }
 

@@ -11,7 +11,7 @@ struct AsyncCallRoot;
 // One activation of a coroutine. Its parents tell on whose behalf it runs, over all suspensions between.
 struct AsyncCallFrame {
   AsyncCallFrame* parent = nullptr;
-  const void* instructionPointer = nullptr;  // where it was entered
+  const void* instructionPointer = nullptr;  // in the coroutine's code
   AsyncCallRoot* stackRoot = nullptr;        // where it runs; a marker for the innermost frame of a chain that waits
 };
 

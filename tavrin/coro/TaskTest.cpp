@@ -41,6 +41,16 @@ TEST(Task, ExceptionsReachTheCaller) {
   EXPECT_TRUE(blockingWaitTry(fail()).hasException<std::domain_error>());
 }
 
+// A walk along the frames tells which coroutines they are.
+TEST(Task, FramesPointToTheirCode) {
+  auto inner = []() -> Task<bool> {
+    const AsyncCallFrame* frame = currentAsyncCallRoot()->topFrame;
+    co_return frame->instructionPointer != frame->parent->instructionPointer;
+  };
+  auto outer = [&]() -> Task<bool> { co_return co_await inner(); };
+  EXPECT_TRUE(blockingWait(outer()));
+}
+
 // After a wait the task is on its executor again, and under the request context that it had, whoever signalled.
 TEST(Task, GoesOnWhereItStarted) {
   TestExecutor executor(TestExecutor::Queue);

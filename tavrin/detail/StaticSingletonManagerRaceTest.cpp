@@ -1,3 +1,5 @@
+#include <atomic>
+#include <chrono>
 #include <stdexcept>
 #include <thread>
 #include <vector>
@@ -16,6 +18,8 @@ TEST(StaticSingletonManagerRaceTest, OneForEachTypeAndTagOnceItsConstructorSucce
   struct Thing {
     Thing() {
       if (++made == 1) throw std::runtime_error("not yet");
+      // So that the others ask meanwhile.
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }
   };
   struct Tag;

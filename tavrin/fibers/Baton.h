@@ -45,7 +45,8 @@ class Baton {
   Baton(const Baton&) = delete;
   Baton& operator=(const Baton&) = delete;
 
-  // Blocks the thread; on a fiber, the fiber alone. Throws std::logic_error when somebody else waits already.
+  // Blocks the thread; on a fiber, the fiber alone, and the process ends when that is inside a catch block. Throws
+  // std::logic_error when somebody else waits already.
   void wait();
   // The handler may end the wait; the caller asks its timedOut() then. Waking a thread leaves the baton signalled. The
   // handler is unscheduled when this ends, however it ends.

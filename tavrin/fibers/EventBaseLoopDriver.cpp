@@ -1,7 +1,5 @@
 #include "tavrin/fibers/EventBaseLoopDriver.h"
 
-#include "tavrin/fibers/FiberManager.h"
-
 namespace tavrin::fibers {
 
 void EventBaseLoopDriver::attachManager(FiberManager* manager) {

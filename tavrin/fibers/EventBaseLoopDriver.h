@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "tavrin/fibers/EventLoopDriver.h"
+#include "tavrin/fibers/FiberManager.h"
 #include "tavrin/io/async/EventBase.h"
 
 namespace tavrin::fibers {
@@ -31,5 +32,11 @@ class EventBaseLoopDriver final : public EventLoopDriver,
   EventBase& eventBase_;
   FiberManager* manager_ = nullptr;
 };
+
+// Whether the caller runs on a fiber of the loop that drives the base, where it may wait for what the base does. The
+// base may be null.
+inline bool onFiberOf(const EventBase* eventBase) {
+  return onFiber() && eventBase && eventBase->inRunningEventBaseThread();
+}
 
 }  // namespace tavrin::fibers

@@ -23,7 +23,8 @@ namespace tavrin::fibers {
 
 // Runs what is added to it on fibers: tasks may wait for a baton or a future in the middle, and the thread goes on with
 // other work meanwhile. Everything but add() belongs to the driver's loop thread; so does the destruction, which
-// doesn't wait: tasks that haven't ended by then never do, and what they hold is lost.
+// doesn't wait: tasks that haven't ended by then never do, and what they hold is lost. None may be waiting for a remote
+// call or a future then, which would write into the stack that is gone when it completes.
 class FiberManager : public Executor {
  public:
   struct Options {

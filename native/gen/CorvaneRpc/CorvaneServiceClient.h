@@ -28,8 +28,8 @@ class Client;
 // otherwise. Without options, a call has the default ones.
 //   heartbeat()            the callback is completed on the channel's loop thread, whatever happens; it may be null
 //   semifutureHeartbeat()  the future gives the result, or what went wrong; it runs nothing until it has an executor
-//   syncHeartbeat()        waits, and drives the channel's event base meanwhile: no other thread may be running it, and
-//                          its own thread only calls on a fiber. The options receive the response's headers.
+//   syncHeartbeat()        waits, and drives the channel's event base meanwhile if nobody else does. The thread that
+//                          does may only call on a fiber. The options receive the response's headers.
 //   recvHeartbeat()        reads the result out of what a callback received
 // All but the last throw when the request can't be written; nothing is sent then.
 template <>

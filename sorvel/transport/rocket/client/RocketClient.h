@@ -67,7 +67,7 @@ class RocketClient : public virtual tavrin::DelayedDestruction, private tavrin::
                          StreamClientCallback* callback);
   void sendRequestSink(Payload&& request, std::chrono::milliseconds firstResponseTimeout, SinkClientCallback* callback,
                        std::optional<CompressionConfig> compression);
-  // On a fiber only: they suspend it.
+  // On a fiber of the client's loop only: they suspend it. It must end before its manager does.
   tavrin::Try<Payload> sendRequestResponseSync(Payload&& request, std::chrono::milliseconds timeout,
                                                WriteSuccessCallback* callback);
   WriteResult sendRequestFnfSync(Payload&& request);
