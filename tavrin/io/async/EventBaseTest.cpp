@@ -15,6 +15,8 @@
 #include "tavrin/portability/ThreadId.h"
 #include "tavrin/synchronization/Baton.h"
 
+extern constinit thread_local int allocationsLeft;  // RequestTest.cpp has it
+
 namespace tavrin {
 namespace {
 
@@ -578,6 +580,25 @@ TEST(EventBaseLocal, ValuesGoWithTheirBaseOrKey) {
     EXPECT_EQ(trace, "bcd");
   }
   EXPECT_EQ(trace, "bcda");
+}
+
+// Half stored, the key would know a base that doesn't tell it of its end.
+TEST(EventBaseLocal, WithoutMemoryNothingIsStored) {
+  int tries = 0, destroyed = 0;
+  for (bool stored = false; !stored; ++tries) {
+    EventBaseLocalBase key;
+    EventBase base;
+    allocationsLeft = tries;
+    try {
+      key.store(base, &destroyed, [](void* count) { ++*static_cast<int*>(count); });
+      stored = true;
+    } catch (const std::bad_alloc&) {
+    }
+    allocationsLeft = -1;
+    EXPECT_EQ(key.lookup(base) != nullptr, stored);
+  }
+  EXPECT_GT(tries, 3);
+  EXPECT_EQ(destroyed, tries);
 }
 
 TEST(EventBase, ObserversSeeWhatRuns) {
