@@ -6,12 +6,8 @@
 #include <thread>
 #include <utility>
 
-#include <pthread.h>
-
 namespace tavrin::detail {
 namespace {
-
-using Writers = std::set<std::shared_ptr<AsyncLogWriter>>;
 
 struct OwnedWriters {
   // Never destroyed: writers may finish while the process ends.
@@ -20,22 +16,16 @@ struct OwnedWriters {
     return owned;
   }
 
-  OwnedWriters() {
-    auto unlock = [] { get().mutex.unlock(); };
-    ::pthread_atfork([] { get().mutex.lock(); }, unlock, unlock);
-  }
-
   std::mutex mutex;
-  Writers writers;
+  std::set<std::shared_ptr<AsyncLogWriter>> writers;
 };
 
-// Nobody writes to it any more.
+// Nobody writes to it any more. The caller's pointer keeps it until the lock is free.
 void finish(const std::shared_ptr<AsyncLogWriter>& writer) {
   writer->flush();
   OwnedWriters& owned = OwnedWriters::get();
-  Writers::node_type last;  // destroyed without the lock
   std::lock_guard lock(owned.mutex);
-  last = owned.writers.extract(writer);
+  owned.writers.erase(writer);
 }
 
 }  // namespace
@@ -59,11 +49,9 @@ std::shared_ptr<LogWriter> ownHandlerWriter(std::shared_ptr<AsyncLogWriter> writ
 
 void flushHandlerWriters() {
   OwnedWriters& owned = OwnedWriters::get();
-  Writers writers;
-  {
-    std::lock_guard lock(owned.mutex);
-    writers = owned.writers;
-  }
+  std::unique_lock lock(owned.mutex);
+  auto writers = owned.writers;
+  lock.unlock();
   for (auto& writer : writers) writer->flush();
 }
 

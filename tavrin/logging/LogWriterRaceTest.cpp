@@ -96,6 +96,7 @@ class StoppedWriter : public AsyncLogWriter {
 
 TEST(AsyncLogWriter, DropsWhatComesTooFast) {
   static size_t observed;
+  observed = 0;
   AsyncLogWriter::setDiscardObserver([](size_t count) { observed += count; });
   StoppedWriter writer;
   writer.setBufferLimit(10);

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdlib>
 #include <exception>
+#include <set>
 #include <stdexcept>
 #include <utility>
 #include <vector>
@@ -56,9 +57,9 @@ LoggerDB::LoggerDB() {
 LoggerDB::~LoggerDB() { delete contextCallbacks_.load(std::memory_order_relaxed); }
 
 void LoggerDB::detachForExit() {
-  HandlerSet handlers = attachedHandlers();
+  flushHandlers();  // a thread that still logs may hold one until the process is gone
   detachHandlers(true);
-  flush(handlers);  // a thread that still logs may hold one until the process is gone
+  detail::flushHandlerWriters();  // what came meanwhile
 }
 
 void LoggerDB::installDefaults() {
@@ -142,21 +143,13 @@ LogCategory* LoggerDB::categoryForFile(FileCategory& file, TextRange categoryNam
 }
 
 uint64_t LoggerDB::flushHandlers() {
-  HandlerSet handlers = attachedHandlers();
-  flush(handlers);
-  return handlers.size();
-}
-
-LoggerDB::HandlerSet LoggerDB::attachedHandlers() {
-  HandlerSet handlers;
-  detail::SharedCategories lock(categoriesMutex_);
-  for (auto& [name, category] : categories_) {
-    for (auto& handler : category->handlers()) handlers.insert(std::move(handler));
+  std::set<std::shared_ptr<LogHandler>> handlers;
+  {
+    detail::SharedCategories lock(categoriesMutex_);
+    for (auto& [name, category] : categories_) {
+      for (auto& handler : category->handlers()) handlers.insert(std::move(handler));
+    }
   }
-  return handlers;
-}
-
-void LoggerDB::flush(const HandlerSet& handlers) {
   for (auto& handler : handlers) {
     try {
       handler->flush();
@@ -166,6 +159,7 @@ void LoggerDB::flush(const HandlerSet& handlers) {
     }
   }
   detail::flushHandlerWriters();
+  return handlers.size();
 }
 
 void LoggerDB::detachHandlers(bool keepDefault) {

@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
-#include <set>
 #include <string>
 #include <unordered_map>
 
@@ -101,10 +100,6 @@ class LoggerDB {
 
   static LoggerDB* create();
   void detachForExit();
-
-  using HandlerSet = std::set<std::shared_ptr<LogHandler>>;
-  HandlerSet attachedHandlers();
-  static void flush(const HandlerSet& handlers);
   void detachHandlers(bool keepDefault);
 
   LogCategory& categoryLocked(TextRange name);

@@ -144,6 +144,7 @@ TEST(LoggerDB, HasOneFactoryOfAType) {
 
 TEST(LoggerDB, AWarningHandlerMayThrow) {
   static int warnings;
+  warnings = 0;
   LoggerDB::setWarningHandler([](TextRange, int, std::string&& message) {
     ++warnings;
     throw std::runtime_error(message);
