@@ -45,8 +45,10 @@ HandlerRegistry& clientRegistry() {
 }  // namespace
 
 void EventHandlerBase::addEventHandler(const Handler& handler) {
-  if (!handlers_) handlers_ = std::make_shared<std::vector<Handler>>();
-  handlers_->push_back(handler);
+  // A new list: calls under way read the old one, maybe on other threads.
+  auto handlers = std::make_shared<std::vector<Handler>>(getEventHandlers());
+  handlers->push_back(handler);
+  handlers_ = std::move(handlers);
 }
 
 const std::vector<EventHandlerBase::Handler>& EventHandlerBase::getEventHandlers() const {

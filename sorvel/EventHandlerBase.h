@@ -13,6 +13,7 @@ class EventHandlerBase {
   using Handler = std::shared_ptr<TProcessorEventHandler>;
   using Handlers = std::shared_ptr<std::vector<Handler>>;
 
+  // Later calls have it; those under way keep the handlers they began with.
   virtual void addEventHandler(const Handler& handler);
   virtual ~EventHandlerBase() = default;
 

@@ -108,7 +108,7 @@ class ContextStack {
   std::string_view methodNamePrefixed_;
   std::string_view methodName_;
   void** contexts_;
-  size_t contextCount_ = 0;  // the client may get further handlers meanwhile
+  size_t contextCount_ = 0;  // fewer than handlers when one of them threw
   EmbeddedClientRequestContext* embeddedContext_;
   std::span<ClientInterceptorState> interceptorStates_;
   InterceptorFrameworkMetadataStorage frameworkMetadataStorage_;

@@ -65,11 +65,14 @@ std::shared_ptr<std::vector<std::shared_ptr<Base>>> listOf(std::shared_ptr<Ts>..
 
 TEST(ContextStackTest, TellsHandlersInOrder) {
   Steps steps;
-  auto handlers =
-      listOf<TProcessorEventHandler>(std::make_shared<Handler>(steps, "A"), std::make_shared<Handler>(steps, "B"));
+  EventHandlerBase client;
+  for (const char* name : {"A", "B"}) client.addEventHandler(std::make_shared<Handler>(steps, name));
+  auto handlers = client.getEventHandlersSharedPtr();
   auto stack = ContextStack::createForClient(handlers, nullptr, "Service", "Service.call", nullptr);
-  // The client gets another handler while the call runs.
-  handlers->push_back(std::make_shared<Handler>(steps, "C"));
+  // The call may be reading its list on another thread.
+  client.addEventHandler(std::make_shared<Handler>(steps, "C"));
+  EXPECT_EQ(handlers->size(), 2u);
+  EXPECT_EQ(client.getEventHandlers().size(), 3u);
   stack->notifyAfterWrite(7);
   stack->notifyStreamEvent(&StreamEventHandler::onStreamCredit, 3);
   stack.reset();
