@@ -66,6 +66,11 @@ TileHandle TileHandle::share(Tile& tile, EventBase& base) {
 
 void TileHandle::tell(TileReleaseEvent event) {
   if (base_->inRunningEventBaseThread()) return Tile::releaseRef(tile_, event, *base_);
+  // The reference that stays may be gone before this arrives, so it brings one of its own, and ends that.
+  if (event == TileReleaseEvent::HANDED_OVER) {
+    ++tile_->references_;
+    event = TileReleaseEvent::REQUEST_DONE;
+  }
   base_->add([tile = tile_, event, base = base_, keepAlive = keepAlive_] { Tile::releaseRef(tile, event, *base); });
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <list>
 #include <memory>
@@ -51,8 +52,8 @@ enum class TileReleaseEvent : uint8_t {
 };
 
 // The server's side of an interaction: a conversation with state, which a client opens and later terminates. Requests
-// hold references to it, through handles. Belongs to the thread of its connection's event base; it is destroyed on its
-// executor, if it has one.
+// hold references to it, through handles. Belongs to the thread of its connection's event base, but for the count of
+// references; it is destroyed on its executor, if it has one.
 class Tile {
  public:
   Tile() = default;
@@ -88,7 +89,7 @@ class Tile {
   static void releaseRef(Tile* tile, TileReleaseEvent event, tavrin::EventBase& base);
   void destroyOnExecutor();
 
-  uint64_t references_ = 1;
+  std::atomic<uint64_t> references_{1};
   // At most one of the two.
   concurrency::ThreadManager* threadManager_ = nullptr;  // kept alive by the next
   tavrin::Executor::KeepAlive requestExecutor_;

@@ -3,6 +3,7 @@
 #include <functional>
 #include <stdexcept>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include <gtest/gtest.h>
@@ -97,6 +98,17 @@ TEST_F(TileTest, OneRequestAtATime) {
   EXPECT_EQ(release(REQUEST_DONE), "");
   EXPECT_FALSE(enqueue(*tile.get(), "e"));
   EXPECT_EQ(on([&] { tile = TileHandle(); }), "destroyed ");
+}
+
+TEST_F(TileTest, AHandleMayMoveOnAnotherThread) {
+  TileHandle tile(std::make_unique<Watched>(*this), base);
+  EXPECT_FALSE(enqueue(*tile.get(), "a"));
+  EXPECT_EQ(on([&] {
+              std::thread([&] { tile = TileHandle::transfer(std::move(tile)); }).join();
+              tile = TileHandle();
+              log += "let go ";
+            }),
+            "let go destroyed ");
 }
 
 TEST_F(TileTest, PlaceholdersHandOverWhatWaited) {
