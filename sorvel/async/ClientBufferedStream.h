@@ -89,6 +89,7 @@ class ClientBufferedStream {
   explicit operator bool() const { return streamBridge_ != nullptr; }
 
   // The callback gets each element as a Try<T> on the executor, in order; an exception or an empty Try is the last one.
+  // When it throws, the stream has been cancelled.
   template <typename Callback>
   Subscription subscribe(tavrin::Executor::KeepAlive executor, Callback&& callback) && {
     TAVRIN_CHECK_EQ(bufferOptions_.memSize, 0) << "MemoryBufferSize only supported by AsyncGenerator subscription";
@@ -97,15 +98,14 @@ class ClientBufferedStream {
       streamBridge_->requestN(1);
       bufferOptions_.chunkSize = 1;
     }
-    // The client's reference; cancelling is the continuation's part.
-    std::shared_ptr<detail::ClientStreamBridge> bridge(streamBridge_.release(),
-                                                       [](detail::ClientStreamBridge* b) { b->release(); });
+    std::shared_ptr<detail::ClientStreamBridge> bridge(std::move(streamBridge_));
     tavrin::Promise<tavrin::Unit> ended;
-    Subscription subscription(bridge, ended.getSemiFuture());
+    auto end = ended.getSemiFuture();
     detail::StreamContinuation::start(std::make_unique<Continuation<std::decay_t<Callback>>>(
-        std::move(executor), std::move(bridge), std::move(ended), bufferOptions_.chunkSize, decode_,
+        std::move(executor), bridge, std::move(ended), bufferOptions_.chunkSize, decode_,
         std::forward<Callback>(callback)));
-    return subscription;
+    // Last: once there is a subscription, nothing may throw.
+    return Subscription(std::move(bridge), std::move(end));
   }
 
  private:

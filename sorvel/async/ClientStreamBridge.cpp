@@ -9,7 +9,7 @@
 namespace sorvel::detail {
 
 void ClientStreamDeleter::operator()(ClientStreamBridge* bridge) const {
-  bridge->cancel();
+  if (!bridge->isCanceled()) bridge->cancel();
   bridge->release();
 }
 

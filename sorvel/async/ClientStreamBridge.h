@@ -36,7 +36,8 @@ class ClientStreamBridge final : public TwoWayBridge<ClientStreamPtr, StreamClie
   // An element from these messages waits no more.
   void taken(const StreamPayload& element) { waitingUncompressed_ -= sizeUncompressed(element); }
   void requestN(int64_t credits) { serverQueue_.push(credits); }
-  // A waiting consumer is told on the calling thread. Harmless after the stream's end.
+  // A waiting consumer is told on the calling thread. Harmless after the stream's end. Needs memory for the message to
+  // the server: a destructor that gives a stream up ends the process when there is none.
   void cancel();
   bool isCanceled() const { return clientQueue_.isClosed(); }
 

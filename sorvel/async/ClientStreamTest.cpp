@@ -128,6 +128,29 @@ TEST(ClientBufferedStreamTest, NothingFollowsTheEnd) {
   EXPECT_EQ(failed.cancels, 0);
 }
 
+TEST(ClientBufferedStreamTest, AFailedSubscriptionCancelsTheStream) {
+  struct Refusing : tavrin::Executor {
+    void add(tavrin::Function<void()>) override { throw std::runtime_error("no threads"); }
+  } refusing;
+  struct Uncopyable {
+    Uncopyable() = default;
+    Uncopyable(const Uncopyable&) { throw std::runtime_error("no memory"); }
+    void operator()(Element&&) const {}
+  };
+  auto subscribe = [](Stream& stream, tavrin::Executor& executor, const auto& callback) {
+    ClientBufferedStream<std::string>(std::move(stream.client), decode, stream.options)
+        .subscribe(tavrin::Executor::KeepAlive(&executor), callback)
+        .detach();
+  };
+  Stream first(100), second(100);
+  EXPECT_THROW(subscribe(first, refusing, [](Element&&) {}), std::runtime_error);
+  EXPECT_THROW(subscribe(second, tavrin::InlineExecutor::shared(), Uncopyable()), std::runtime_error);
+  for (Stream* stream : {&first, &second}) {
+    stream->runLoop();
+    EXPECT_EQ(stream->cancels, 1);
+  }
+}
+
 // Otherwise the server would go on sending to nobody.
 TEST(ClientBufferedStreamTest, AnElementThatCannotBeDecodedCancelsTheStream) {
   Stream stream(100);
