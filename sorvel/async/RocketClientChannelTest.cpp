@@ -254,6 +254,11 @@ TEST_F(RocketClientChannelTest, AnswersBecomeRepliesAndExceptions) {
        "exception 0 W panyex=ZGF0YQ==", "first method exception 0 W panyex=ZGF0YQ=="},
       {exception<Exception::anyException>(), typedValue, "exception 0 W anyex=YWJj anyext=u",
        "first method exception 0 W anyex=YWJj anyext=u"},
+      // The same without a protocol, which is this one then, and in the binary protocol.
+      {exception<Exception::anyException>(), bytes("1C 1C DC 18 01 75 00 00 19 0C 00 28 03 616263 00"),
+       "exception 0 W anyex=YWJj anyext=u", "first method exception 0 W anyex=YWJj anyext=u"},
+      {exception<Exception::anyException>(), bytes("1C 1C DC 18 01 75 00 00 19 0C 00 1C 15 02 00 18 03 616263 00"),
+       "exception 0 W", "first method exception 0 W"},
       {exception<Exception::anyException>(), typedValue.substr(0, 10),
        "application error 0: anyException deserialization failure: std::out_of_range: underflow",
        "no first: application error 0: anyException deserialization failure: std::out_of_range: underflow"},
@@ -299,6 +304,10 @@ TEST_F(RocketClientChannelTest, AnAnswerWhoseFilesAreMissingFails) {
   metadata.payloadMetadata->clear();
   call();
   EXPECT_EQ(hearing(1)[0], "application error 0: Invalid payload metadata type");
+  send(Kind::SINGLE_REQUEST_STREAMING_RESPONSE);
+  EXPECT_EQ(hearing(1)[0],
+            "no first: transport error 17: `populatePayloadReceivedFds` called when the underlying socket was not a "
+            "`AsyncFdSocket`");
 }
 
 TEST_F(RocketClientChannelTest, ARefusalIsAnAnswerAndEndsStreams) {

@@ -81,10 +81,10 @@ void OpenStream::failUnsent(const exception_wrapper& error) {
   tellFirstResponseError(error);
 }
 
-void OpenStream::violation(std::string_view problem, const exception_wrapper& error) {
+void OpenStream::violation(std::string_view problem) {
   constexpr auto kType = TTransportException::STREAMING_CONTRACT_VIOLATION;
   client_.close(kType, fmt::format("Streaming contract violation: {}. Closing the connection.", problem));
-  fail(error ? error : exception_wrapper(TTransportException(kType, std::string(problem))));
+  fail(exception_wrapper(TTransportException(kType, std::string(problem))));
 }
 
 template <typename Received>
@@ -94,7 +94,9 @@ bool OpenStream::takeFds(Received& received) {
   auto fds =
       populatePayloadReceivedFds(client_.transport(), announced->numFds.valueOr(0), announced->fdSeqNum.valueOr(-1));
   if (fds.hasException()) {
-    violation(fds.exception().describe(), fds.exception());
+    // As text: consumers take a RocketException for the server's, whose data is a record.
+    const auto* refusal = fds.exception().get<RocketException>();
+    violation(refusal ? refusal->getErrorData()->toString() : std::string(fds.exception().describe()));
     return false;
   }
   received.fds = std::move(*fds);

@@ -56,8 +56,8 @@ class OpenStream : public tavrin::DelayedDestruction, private tavrin::HHWheelTim
   bool hasEnded() const { return ended_; }
   void scheduleTimeout(std::chrono::milliseconds timeout);
   using Callback::cancelTimeout;
-  // Ends the stream, and the connection with it. The consumer gets the error, or one that tells the problem.
-  void violation(std::string_view problem, const tavrin::exception_wrapper& error = {});
+  // Ends the stream, and the connection with it. Both are told the problem.
+  void violation(std::string_view problem);
   // Fetches the files that a payload announced. False: they didn't come, and that was a violation.
   template <typename Received>
   bool takeFds(Received& received);
