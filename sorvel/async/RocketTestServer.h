@@ -57,6 +57,7 @@ class TestServer final : public tavrin::DelayedDestruction {
     auto client = tavrin::AsyncSocket::newSocket(&base_, "127.0.0.1", port_);
     disconnect();
     socket_ = tavrin::AsyncSocket::newSocket(&base_, tavrin::NetworkSocket(accept(listener_, nullptr, nullptr)));
+    socket_->setNoDelay(true);  // small answers in a row arrive at once
     socket_->setReadCallback(&parser_);
     return client;
   }

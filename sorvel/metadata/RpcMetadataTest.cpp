@@ -7,7 +7,7 @@
 #include "sorvel/protocol/SimpleJSONProtocol.h"
 
 // Room for one length that lies must not be made. Only the sanitizer build asks for this.
-extern "C" const char* __asan_default_options() { return "max_allocation_size_mb=64"; }
+extern "C" [[gnu::visibility("default")]] const char* __asan_default_options() { return "max_allocation_size_mb=64"; }
 
 namespace sorvel {
 namespace {

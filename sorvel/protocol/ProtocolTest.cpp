@@ -9,7 +9,7 @@
 #include "sorvel/protocol/CompactProtocol.h"
 #include "sorvel/protocol/InputRig.h"
 
-extern "C" const char* __asan_default_options() { return "max_allocation_size_mb=64"; }
+extern "C" [[gnu::visibility("default")]] const char* __asan_default_options() { return "max_allocation_size_mb=64"; }
 
 namespace sorvel::protocol {
 namespace {

@@ -10,7 +10,7 @@
 #include "sorvel/transport/THeader.h"
 #include "sorvel/util/THttpParser.h"
 
-extern "C" const char* __asan_default_options() { return "max_allocation_size_mb=64"; }
+extern "C" [[gnu::visibility("default")]] const char* __asan_default_options() { return "max_allocation_size_mb=64"; }
 
 namespace sorvel::transport {
 namespace {
