@@ -6,6 +6,7 @@
 #include <string>
 
 #include "sorvel/Envelope.h"
+#include "sorvel/metadata/RpcMetadata.h"
 #include "sorvel/transport/THeader.h"
 #include "tavrin/io/async/EventBase.h"
 
@@ -35,6 +36,7 @@ TEST(GeneratedProcessorTest, AnswersMessagesThatAreNoCalls) {
   };
   Case cases[] = {
       {message(MessageType::CALL), ""},
+      {message(MessageType::ONEWAY), ""},
       {message(MessageType::REPLY),
        answerOf(300, TApplicationException::INVALID_MESSAGE_TYPE, "invalid message arguments")},
       {tavrin::IOBuf::copyBuffer("\x80"), answerOf(0, TApplicationException::UNKNOWN, "invalid message from client")},
@@ -50,6 +52,23 @@ TEST(GeneratedProcessorTest, AnswersMessagesThatAreNoCalls) {
     EXPECT_EQ(answer, c.answer);
     EXPECT_EQ(context.sequenceId, c.answer.empty() ? 300 : 0);
   }
+}
+
+TEST(GeneratedProcessorTest, FailuresAreCompressedLikeAnswersAndKeptFromOneWayCallers) {
+  const auto answerOf = [](bool compresses) {
+    tavrin::EventBase base;
+    transport::THeader header;
+    if (compresses) header.addWriteTransform(static_cast<uint16_t>(TTransform::ZLIB));
+    ResponseContext context{&header};
+    std::string answer;
+    sendExceptionReply(kBinaryProtocol, "ping", TApplicationException::UNKNOWN, std::string(1000, 'x'),
+                       std::make_unique<Request>(answer), context, base, 1);
+    sendExceptionReply(kBinaryProtocol, "ping", TApplicationException::UNKNOWN, "no", nullptr, context, base, 2);
+    base.runLoop();
+    return answer;
+  };
+  EXPECT_GT(answerOf(false).size(), 1000u);
+  EXPECT_LT(answerOf(true).size(), 200u);
 }
 
 TEST(GeneratedProcessorTest, DescribesExceptionsInHeaders) {

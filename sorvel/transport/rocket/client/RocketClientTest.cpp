@@ -336,6 +336,19 @@ TEST_F(RocketClientTest, AnEventBaseTakesItsConnectionsAlong) {
   client.reset();
 }
 
+TEST_F(RocketClientTest, AConnectionThatClosedWhileDetachedEndsOnItsNextLoop) {
+  int closed = 0;
+  client->setTeardownNotice([&] { ++closed; });
+  client->detachEventBase();
+  transport->closeNow();
+  turn();
+  EXPECT_EQ(closed, 0);
+  client->attachEventBase(base);
+  turn();
+  EXPECT_EQ(closed, 1);
+  EXPECT_EQ(client->connectionState(), RocketClient::ConnectionState::CLOSED);
+}
+
 // ---- Time
 
 TEST_F(RocketClientTest, RequestsTimeOutOnceTheyAreSent) {
@@ -410,12 +423,19 @@ TEST_F(RocketClientTest, PushesUpdateTheConnectionAndReachStreams) {
     this->push(headers);
   }
   EXPECT_EQ(takeHeard(), (Lines{"stream: headers value"}));
+  sent();
+  EXPECT_TRUE(consumer.server->sendHeaders({*push.headersPayloadContent, {}}));
+  EXPECT_EQ(sent(), (Lines{"HEADERS 1 value"}));
   receive(MetadataPushFrame(MetadataPushFrame::FromMetadata(), nullptr));
   EXPECT_FALSE(client->serverSupportsZstd());
   ServerPushMetadata setup;
   setup.emplace<ServerPushMetadata::Type::setupResponse>().zstdSupported = true;
   this->push(setup);
   EXPECT_TRUE(client->serverSupportsZstd());
+  // Of the codes only one ends a connection.
+  ServerPushMetadata drain;
+  drain.emplace<ServerPushMetadata::Type::drainCompletePush>().drainCompleteCode = static_cast<DrainCode>(2);
+  this->push(drain);
   EXPECT_FALSE(client->closeReason());
 }
 

@@ -215,8 +215,14 @@ struct RocketClientTestBase : testing::Test {
         ErrorFrame error(std::move(frame));
         return fmt::format("ERROR {} {} {}", id, errorCodeName(error.errorCode), textOf(error.payload.buffer()));
       }
-      case FrameType::METADATA_PUSH:
-        return "PUSH";
+      case FrameType::METADATA_PUSH: {
+        ClientPushMetadata push;
+        PayloadSerializer::unpackRecord(push, *MetadataPushFrame(std::move(frame)).metadata);
+        const auto* headers = push.getIf<ClientPushMetadata::Type::streamHeadersPush>();
+        if (!headers) return "PUSH";
+        return fmt::format("HEADERS {} {}", *headers->streamId,
+                           headers->headersPayloadContent->otherMetadata->at("key"));
+      }
       case FrameType::KEEPALIVE:
         return "KEEPALIVE";
       case FrameType::EXT:
