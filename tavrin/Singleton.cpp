@@ -66,6 +66,8 @@ void SingletonHolderBase::create() {
   undo.dismiss();
   instancePtr_ = instance;
   release_ = std::move(release);
+  // Only now: who still takes the former instance for living looks here, too.
+  newestWeakStripes_.store(&weakStripes_.front(), std::memory_order_release);
   state_.store(State::Living, std::memory_order_release);
 }
 
@@ -78,7 +80,6 @@ void SingletonHolderBase::publish(std::shared_ptr<void> instance) {
     instanceStriped_[stripe] = Block(std::allocate_shared<Block>(CoreAllocator<Block>(), instance), instance.get());
     weak[stripe] = instanceStriped_[stripe];
   }
-  newestWeakStripes_.store(&weak, std::memory_order_release);
   instance_.reset(std::move(instance));
 }
 
