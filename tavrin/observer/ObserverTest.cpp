@@ -128,6 +128,19 @@ TEST(ObserverTest, AValuesDestructorMayReadItsObserver) {
   }
 }
 
+TEST(ObserverTest, WhatAFailedCreatorReadMayReadObserversAtItsEnd) {
+  auto other = makeObserver([] { return 1; });
+  int ended = 0;
+  auto fail = [&]() -> int {
+    auto inner = makeObserver([&] { return std::shared_ptr<int>(&ended, [&](int*) { ended += **other; }); });
+    **inner;
+    throw std::out_of_range("first");
+  };
+  EXPECT_THROW(makeObserver(fail), std::out_of_range);
+  EXPECT_EQ(ended, 1);
+  EXPECT_EQ(other.core().use_count(), 1);  // noted nowhere
+}
+
 TEST(ObserverTest, TheFirstComputationsFailureReachesTheCaller) {
   EXPECT_THROW(makeObserver([]() -> int { throw std::out_of_range("first"); }), std::out_of_range);
   EXPECT_THROW(makeObserver([] { return std::shared_ptr<int>(); }), std::logic_error);

@@ -63,10 +63,10 @@ bool Core::dependencyChanged(uint64_t version) {
 
 // True when there is a new value.
 bool Core::compute(uint64_t version, Replaced& replaced) {
-  ObserverManager::DependencyRecorder recorder;
   VersionedData fresh;
   bool failed = false;
   try {
+    ObserverManager::DependencyRecorder recorder(replaced.dependencies);
     fresh = {creator_(), version, std::chrono::system_clock::now()};
     if (!fresh.data) throwException<std::logic_error>("Observer creator returned nullptr.");
   } catch (...) {
@@ -81,22 +81,22 @@ bool Core::compute(uint64_t version, Replaced& replaced) {
     std::swap(snapshot_, fresh);
     versionLastChange_ = version;
   }
-  replaced = {std::move(fresh.data), updateDependencies(recorder.release(), failed)};
+  replaced.value = std::move(fresh.data);
+  updateDependencies(replaced.dependencies, failed);
   return changed;
 }
 
 // What the creator read last, also when its value stayed. After a failure the former ones count too: it may not have
-// come to read them. Answers what may be let go.
-Core::Dependencies Core::updateDependencies(Dependencies recorded, bool failed) {
+// come to read them. Leaves what may be let go.
+void Core::updateDependencies(Dependencies& recorded, bool failed) {
   for (auto& dependency : recorded) {
     if (dependencies_.insert(dependency).second) dependency->addDependent(weak_from_this());
   }
-  if (failed || recorded.size() == dependencies_.size()) return recorded;
+  if (failed || recorded.size() == dependencies_.size()) return;
   dependencies_.swap(recorded);
   for (auto& former : recorded) {
     if (!dependencies_.count(former)) former->removeStaleDependents();
   }
-  return recorded;
 }
 
 void Core::notifyDependents(uint64_t version) {

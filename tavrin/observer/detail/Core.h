@@ -68,7 +68,7 @@ class Core : public std::enable_shared_from_this<Core> {
 
   bool dependencyChanged(uint64_t version);
   bool compute(uint64_t version, Replaced& replaced);
-  Dependencies updateDependencies(Dependencies recorded, bool failed);
+  void updateDependencies(Dependencies& recorded, bool failed);
   void notifyDependents(uint64_t version);
 
   const CreationInfo info_;

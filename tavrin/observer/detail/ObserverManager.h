@@ -73,7 +73,7 @@ class ObserverManager::DependencySuspension {
 
 class ObserverManager::DependencyRecorder : DependencySuspension {
  public:
-  DependencyRecorder() : DependencySuspension(&recorded_) {}
+  explicit DependencyRecorder(Core::Dependencies& recorded) : DependencySuspension(&recorded) {}
 
   // False when nobody takes notes.
   static bool add(Core& core) {
@@ -81,10 +81,6 @@ class ObserverManager::DependencyRecorder : DependencySuspension {
     current_->insert(core.shared_from_this());
     return true;
   }
-  Core::Dependencies release() { return std::move(recorded_); }
-
- private:
-  Core::Dependencies recorded_;
 };
 
 }  // namespace tavrin::observer_detail
