@@ -44,7 +44,7 @@ bool BasicReadWriteMutex<P>::lockSlow(bool mayBlock) {
     taken = P == ReadWritePriority::Reader && readers ? kBegunExclusive : kExclusive;
     // A writer that slept was woken alone, and speaks for those that sleep on.
   } while ((state & kTaken) ||
-           !state_.compare_exchange_weak(state, (state & ~kMayDefer) | taken | (slept ? kWaitingExclusive : 0)));
+           !state_.compare_exchange_weak(state, (state & ~kMayDefer) | taken | (slept ? +kWaitingExclusive : 0)));
 
   if (state & kMayDefer) collectDeferredReaders();
   while (true) {
