@@ -102,8 +102,7 @@ using observer_detail::makeObserver;
 using observer_detail::makeValueObserver;
 
 // Calls a function with the value that there is, before the constructor returns, and with later ones, on threads of the
-// library; values that follow each other quickly may be left out. No call runs once the handle is cancelled or gone.
-// The function must not cancel its own handle.
+// library; values that follow each other quickly may be left out. No call begins once the handle is cancelled or gone.
 class CallbackHandle {
  public:
   CallbackHandle() = default;
@@ -130,12 +129,12 @@ class CallbackHandle {
   }
   ~CallbackHandle() { cancel(); }
 
-  // Waits for a call that runs.
+  // Waits for a call that runs, unless it is made from there.
   void cancel();
 
  private:
   struct Context {
-    std::mutex mutex;  // held during a call
+    std::recursive_mutex mutex;  // held during a call, which may cancel the handle or exit()
     bool cancelled = false;
     std::shared_ptr<observer_detail::Core> core;  // it holds this context in turn, until cancelled
     std::shared_ptr<int> called = std::make_shared<int>();

@@ -229,7 +229,7 @@ TEST(ObserverDeathTest, APoolOfNoneIsOne) {
   EXPECT_EXIT(run(), testing::ExitedWithCode(0), "observer_manager_pool_size should be >= 1");
 }
 
-TEST(ObserverDeathTest, ACreatorMayExit) {
+TEST(ObserverDeathTest, CreatorsAndCallbacksMayExit) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   auto run = [](bool atOnce) {
     SimpleObservable<bool> ends(false);
@@ -242,6 +242,15 @@ TEST(ObserverDeathTest, ACreatorMayExit) {
     ends.setValue(true);
     Baton().wait();
   };
+  auto callback = [] {
+    SimpleObservable<bool> ends(false);
+    static CallbackHandle handle(ends.getObserver(), [](const Snapshot<bool>& now) {
+      if (*now) std::exit(0);
+    });
+    ends.setValue(true);
+    Baton().wait();
+  };
+  EXPECT_EXIT(callback(), testing::ExitedWithCode(0), "");
   for (bool atOnce : {false, true}) EXPECT_EXIT(run(atOnce), testing::ExitedWithCode(0), "");
 }
 
