@@ -21,9 +21,9 @@ class ClientBatonCallback final : public RequestClientCallback {
   explicit ClientBatonCallback(ClientReceiveState& state, tavrin::Executor::KeepAlive executor = {})
       : state_(state), executor_(std::move(executor)) {}
 
-  // Makes the call and returns once it completed; throws what the function throws. The base is the channel's. While
-  // nobody drives it, this thread does. Beside a thread that does, and on a fiber of its loop, the caller sleeps; on
-  // that loop's thread otherwise, it is a std::logic_error.
+  // Makes the call and returns once it completed; throws what the function throws. The base is the channel's, and must
+  // not begin to end before the call is made. While nobody drives it, this thread does. Beside a thread that does, and
+  // on a fiber of its loop, the caller sleeps; on that loop's thread otherwise, it is a std::logic_error.
   //
   // A fiber that waits must end before its manager does, as the call's context lies on its stack. It may not wait
   // inside a catch block: that ends the process.
