@@ -61,9 +61,9 @@ inline constexpr bool kIsFuture<Future<T>> = true;
 // via(), or on the thread or fiber that waits in get().
 //
 // A chain whose functions run one inside another, as deferred and inline ones do, takes some 500 bytes of stack for
-// each: 10,000 are too many for a thread, 100 for a fiber. A function that returns the next turn of an endless loop
-// is no such chain, but something must be chained behind it from the start: otherwise every turn leaves a piece in
-// memory, and the end of a million of them overflows the stack.
+// each: keep it below 10,000 on a thread, and below 100 on a fiber. An endless loop whose functions return their next
+// turn is no such chain. But something must be chained behind it from the start: otherwise each turn stays in memory,
+// and the end of a million of them overflows the stack.
 template <typename T>
 class SemiFuture {
  public:
