@@ -21,8 +21,8 @@ std::shared_ptr<TMemoryBuffer> bufferOf(std::string_view bytes) {
 uint32_t writeEverything(auto& w) {
   uint32_t size = sum({w.writeMessageBegin("name", MessageType::CALL, -7), w.writeStructBegin("")});
   size += sum({w.writeFieldBegin("", TType::BOOL, 1), w.writeBool(true), w.writeFieldBegin("", TType::LIST, 16)});
-  size += sum({w.writeListBegin(TType::BOOL, 2), w.writeBool(true), w.writeBool(false), w.writeListEnd()});
-  size += w.writeFieldBegin("", TType::I16, 32);
+  size += sum({w.writeListBegin(TType::BOOL, 3), w.writeBool(false), w.writeBool(true), w.writeBool(true)});
+  size += sum({w.writeListEnd(), w.writeFieldBegin("", TType::I16, 32)});
   size += sum({w.writeI16(-300), w.writeFieldBegin("", TType::I32, 33), w.writeI32(INT32_MIN)});
   size += sum({w.writeFieldBegin("", TType::I64, 34), w.writeI64(INT64_MIN), w.writeFieldBegin("", TType::FLOAT, 35)});
   size +=
