@@ -55,7 +55,7 @@ const linesBelow = 4;
 const counters = new Map();
 let news = 'Connecting';
 let pictures = 0;
-let previous = Buffer.alloc(0);
+let previous = Buffer.alloc(90 * 160 * 4);
 let earlier; // the last picture of a snapshot
 let now; // the time of the newest sample, in seconds on the device's clock
 
@@ -123,7 +123,7 @@ function drawScreen() {
   const space = [(columns - 1) / 2, Math.max(2, (rows - linesBelow) * 2)];
   const newest = fetchPicture(native.fetchVideoFrame, ...space);
   const snapshot = fetchPicture(native.fetchVideoSnapshotFrame, ...space);
-  if (!earlier || snapshot.pixels[3]) earlier = snapshot; // it takes a moment to be decoded
+  if (!earlier || snapshot.pixels.some(Boolean)) earlier = snapshot; // it takes a moment to be decoded
   const right = toText(earlier);
   const picture = toText(newest).map((line, i) => `${line} ${right[i] ?? ''}`);
   const below = readLines().map((line) => line.slice(0, columns));
@@ -146,4 +146,4 @@ function end() {
   native.clearAdbDevice();
 }
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, end); // SIGHUP: the terminal is closed
-if (options.seconds) setTimeout(end, Number(options.seconds) * 1000);
+if (options.seconds) timers.push(setTimeout(end, Number(options.seconds) * 1000));

@@ -84,8 +84,8 @@ test('pictures and samples come from the chosen device, whatever happens to its 
     await until(pictureNumber);
     const heartbeats = () => count('calls.log', 'third heartbeat');
     // Without an answer there is no next turn, which would start what is missing.
-    behave({ silentHeartbeat: true });
     const before = heartbeats();
+    behave({ silentHeartbeat: true });
     await until(() => heartbeats() > before);
     for (let i = 0; i < 10; i++) {
       native.setVideoConfig(320, 240, 1_000_000, 1);
@@ -102,7 +102,7 @@ test('pictures and samples come from the chosen device, whatever happens to its 
     behave({});
     native.setVideoConfig(16384, 16384, 1_000_000, 1);
     native.setAdbDevice('large');
-    await until(() => count('calls.log', 'large heartbeat') === 3);
+    await until(() => count('calls.log', 'large heartbeat') >= 3);
     const problems = [];
     native.processLogError((line) => line.startsWith('Device large') && problems.push(line));
     assert.deepStrictEqual(problems, ['Device large: there is no codec for pictures of 16384x16384']);

@@ -114,8 +114,8 @@ AdbCommand::AdbCommand(const AdbProgram& adb, const std::vector<std::string>& ar
   std::vector<char*> argv = pointersTo(arguments);
   argv.insert(argv.begin(), const_cast<char*>(adb.path.c_str()));
   SpawnSettings settings(childsEnd.fd());
-  if (int error = ::posix_spawnp(&pid_, locate(adb).c_str(), &settings.files, &settings.attributes, argv.data(),
-                                 pointersTo(adb.environment).data())) {
+  if (int error = ::posix_spawn(&pid_, locate(adb).c_str(), &settings.files, &settings.attributes, argv.data(),
+                                pointersTo(adb.environment).data())) {
     fail(error, "Starting " + adb.path);
   }
   process_ = tavrin::File(static_cast<int>(::syscall(SYS_pidfd_open, pid_, 0)));

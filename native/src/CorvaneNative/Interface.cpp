@@ -98,7 +98,7 @@ std::vector<std::string> environment(Napi::Env env) {
 void setAdbDevice(const Napi::CallbackInfo& info) {
   NativeContext& native = context(info);
   require(info, info.Length() == 1 && info[0].IsString(), "Native setAdbDevice arguments are incorrect");
-  native.setAdbDevice(info[0].As<Napi::String>(), environment(info.Env()));
+  native.setAdbDevice(info[0].As<Napi::String>(), [&] { return environment(info.Env()); });
 }
 
 void clearMetricsTraceConfig(const Napi::CallbackInfo& info) {

@@ -86,11 +86,11 @@ void NativeContext::processLog(std::vector<std::string>& queue, const LineCallba
 
 void NativeContext::clearAdbDevice() { serviceSession_.reset(); }
 
-void NativeContext::setAdbDevice(std::string serial, std::vector<std::string> environment) {
+void NativeContext::setAdbDevice(std::string serial, const std::function<std::vector<std::string>()>& environment) {
   if (serviceSession_ && serviceSession_->getSerial() == serial) return;
+  AdbProgram adb{adbPath_, environment()};
   serviceSession_.reset();
-  ServiceSession::Tools tools{{adbPath_, std::move(environment)},
-                              serviceBinaryPath_,
+  ServiceSession::Tools tools{std::move(adb), serviceBinaryPath_,
                               [this](std::string line) { pushInfoLog(std::move(line)); },
                               [this](std::string line) { pushErrorLog(std::move(line)); }};
   serviceSession_ =

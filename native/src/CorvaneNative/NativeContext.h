@@ -38,8 +38,8 @@ class NativeContext {
   void processLogError(const LineCallback& callback);
 
   void clearAdbDevice();
-  // adb gets the environment, as AdbProgram tells.
-  void setAdbDevice(std::string serial, std::vector<std::string> environment);
+  // Does nothing for the device that is set already. For another one, adb gets the environment, as AdbProgram tells.
+  void setAdbDevice(std::string serial, const std::function<std::vector<std::string>()>& environment);
   void clearMetricsTraceConfig();
   void setMetricsTraceConfig(std::shared_ptr<const std::string> config);
   void processMetrics(int32_t spacingMilliseconds, const SampleCallback& callback);
