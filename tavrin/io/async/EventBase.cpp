@@ -96,8 +96,8 @@ EventBase::~EventBase() {
   if (loopThreadOsId() != 0) TAVRIN_LOG(FATAL) << "EventBase " << this << " destroyed while a thread drives it";
   core_->strictLoopThread = false;
   core_->preDestructionCallbacks->runAll();
+  if (VirtualEventBase* view = tryVirtualEventBase()) view->endWhenReleased();
   while (keepAliveCount() > 0) runLoopOnce();
-  if (VirtualEventBase* view = tryVirtualEventBase()) view->destructionCallbacks_->runAll();
   core_->destructionCallbacks->runAll();
   if (core_->wheel) core_->wheel->cancelAllTimeouts();
   do {

@@ -87,7 +87,8 @@ class EventBase : public TimeoutManager,
   explicit EventBase(bool measureLoopTime);
   // Takes over the libevent base.
   EventBase(event_base* base, bool measureLoopTime);
-  // Runs what is still queued, and the loop until its keep-alives are gone. Not on a thread that drives it.
+  // Runs what is still queued, and the loop until its keep-alives are gone: a function or callback that always queues
+  // itself anew keeps it from ending. Not on a thread that drives it.
   ~EventBase() override;
 
   // Driving. Each answers true when the loop ended normally.
@@ -146,8 +147,8 @@ class EventBase : public TimeoutManager,
   // The base's wheel timer, made on first use. Loop thread.
   HHWheelTimer& timer();
 
-  // The base's own view, made on first use. It ends in the base's destructor, once nobody holds either of them. The
-  // other form answers null while there is none. Any thread.
+  // The base's own view, made on first use. It ends in the base's destructor, once nobody holds it. The other form
+  // answers null while there is none. Any thread.
   VirtualEventBase& virtualEventBase();
   VirtualEventBase* tryVirtualEventBase() const;
 

@@ -31,6 +31,11 @@ std::future<void> VirtualEventBase::destroy() {
   return ended;
 }
 
+void VirtualEventBase::endWhenReleased() {
+  KeepAlive last(this);
+  release();
+}
+
 void VirtualEventBase::runOnDestruction(EventBase::OnDestructionCallback& callback) {
   destructionCallbacks_->add(callback);
 }
@@ -81,6 +86,7 @@ void VirtualEventBase::end() noexcept {
     if (keepAlives_.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
     // Or has done so already, after a last callback was added.
   } while (!destructionCallbacks_->empty());
+  if (!destroyCalled_) return;
   baseKeepAlive_.reset();
   // Another thread may destroy this object as soon as it hears.
   std::promise<void> ended = std::move(ended_);

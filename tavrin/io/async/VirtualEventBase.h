@@ -50,6 +50,9 @@ class VirtualEventBase : public TimeoutManager, public SequencedExecutor {
 
   // Without a keep-alive: the base's own view, which the base ends and destroys.
   VirtualEventBase(EventBase& base, Executor::KeepAlive keepAlive);
+  // For the base's own view: drops the view's hold on itself, and holds the base until the view has ended. Whoever
+  // holds the view after that makes it end once more.
+  void endWhenReleased();
   void release() noexcept;
   void end() noexcept;
 

@@ -133,7 +133,7 @@ TEST(VirtualEventBase, TheBasesOwnEndsWithIt) {
     VirtualEventBase& view = base.virtualEventBase();
     EXPECT_EQ(&base.virtualEventBase(), &view);
     EXPECT_TRUE(base.runLoop()) << "held by nobody but the view itself";
-    view.runOnDestruction([&] { trace += 'b'; });
+    view.runOnDestruction([&, keepAlive = Executor::KeepAlive(&base)] { trace += 'b'; });
     view.add([&] { trace += 'a'; });
     base.registerDestructionCallback([&] {
       trace += 'c';
