@@ -13,7 +13,7 @@ GeneratedAsyncClient::GeneratedAsyncClient(std::shared_ptr<RequestChannel> chann
 InteractionHandle::InteractionHandle(std::shared_ptr<RequestChannel> channel, std::string_view name,
                                      Interceptors interceptors)
     : GeneratedAsyncClient(std::move(channel), std::move(interceptors)),
-      interactionId_(RequestChannel::createInteractionOnLoop(channel_, std::string(name))) {}
+      interactionId_(channel_->createInteraction(std::string(name))) {}
 
 InteractionHandle::InteractionHandle(std::shared_ptr<RequestChannel> channel, InteractionId&& id,
                                      Interceptors interceptors)

@@ -13,8 +13,6 @@ namespace sorvel {
 
 namespace {
 
-std::atomic<int64_t> lastInteractionId{0};  // of the process
-
 tavrin::exception_wrapper unsupportedKind() {
   return tavrin::makeExceptionWrapper<std::logic_error>("This channel doesn't support this kind of request");
 }
@@ -110,18 +108,8 @@ void RequestChannel::terminateInteraction(InteractionId) {
 }
 
 InteractionId RequestChannel::createInteraction(ViewOrOwnedString name) {
-  return registerInteraction(std::move(name), ++lastInteractionId);
-}
-
-InteractionId RequestChannel::createInteractionOnLoop(const std::shared_ptr<RequestChannel>& channel,
-                                                      std::string name) {
-  if (channel->isOnLoop()) return channel->createInteraction(std::move(name));
-  const int64_t id = ++lastInteractionId;
-  channel->addToLoop([channel, name = std::move(name), id]() mutable {
-    // The caller holds the same one already.
-    channel->registerInteraction(std::move(name), id).release();
-  });
-  return InteractionId(id);
+  static std::atomic<int64_t> lastId{0};  // of the process
+  return registerInteraction(std::move(name), ++lastId);
 }
 
 InteractionId RequestChannel::registerInteraction(ViewOrOwnedString, int64_t) {

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <memory>
-#include <string>
 #include <type_traits>
 
 #include "sorvel/async/MethodMetadata.h"
@@ -61,7 +60,7 @@ class RequestChannel : public virtual tavrin::DelayedDestruction {
                                 FrameworkMetadata metadata);
 
   // Both for any thread. Whether this one may use the channel right now: it runs the channel's event base, or there is
-  // none.
+  // none, maybe no longer.
   virtual bool isOnLoop() const;
   // Runs a function on the event base soon; at once when there is none. A base that is gone drops the function.
   // Channels that may outlive their base override both.
@@ -75,9 +74,8 @@ class RequestChannel : public virtual tavrin::DelayedDestruction {
 
   // A channel that knows no interactions ends the process.
   virtual void terminateInteraction(InteractionId id);
+  // Both for any thread.
   virtual InteractionId createInteraction(ViewOrOwnedString name);
-  // Any thread. The calls that this thread makes from now on can be part of the interaction.
-  static InteractionId createInteractionOnLoop(const std::shared_ptr<RequestChannel>& channel, std::string name);
   virtual InteractionId registerInteraction(ViewOrOwnedString name, int64_t id);
 
   // One request in so many carries a checksum; 0: none.

@@ -165,7 +165,7 @@ TEST(InteractionHandleTest, TerminatesItsInteractionOnce) {
   base.enableStrictLoopThread();
   auto onLoop = BareChannel::make<ReferenceChannel>(&base);
   Handle(onLoop, "C", nullptr).terminate();
-  EXPECT_THAT(onLoop->steps, ElementsAre());
+  EXPECT_THAT(onLoop->steps, ElementsAre("begin C"));
   base.runLoop();
   EXPECT_THAT(onLoop->steps, ElementsAre("begin C", "end 3"));
 }

@@ -74,9 +74,9 @@ class RocketClientChannel::EventBaseLink {
     return *created;
   }
 
-  bool isHere() {
+  bool isHereOrGone() {
     std::lock_guard lock(mutex_);
-    return base_ && base_->inRunningEventBaseThread();
+    return !base_ || base_->inRunningEventBaseThread();
   }
   // Drops the function, on this thread, when the base is gone.
   void add(tavrin::Function<void()> function) {
@@ -96,10 +96,9 @@ RocketClientChannel::Ptr RocketClientChannel::newChannel(tavrin::AsyncTransport:
 }
 
 std::shared_ptr<RocketClientChannel> RocketClientChannel::share(Ptr channel) {
-  auto loop = channel->loop_;
-  return {channel.release(), [loop = std::move(loop)](RocketClientChannel* released) {
+  return {channel.release(), [](RocketClientChannel* released) {
             Ptr owned(released);
-            if (!loop->isHere()) loop->add([owned = std::move(owned)]() mutable { owned.reset(); });
+            if (!released->isOnLoop()) released->addToLoop([owned = std::move(owned)]() mutable { owned.reset(); });
           }};
 }
 
@@ -141,21 +140,24 @@ tavrin::Try<rocket::Payload> RocketClientChannel::pack(RequestKind kind, const R
   try {
     prepareHeader(header);
     rocket::RequestInteraction interaction;
-    auto created = interactionsToCreate_.find(options.getInteractionId());
-    if (created != interactionsToCreate_.end()) {
-      InteractionCreate creation;
-      creation.interactionId = created->first;
-      creation.interactionName = ViewOrOwnedString::borrow(created->second);
-      interaction = std::move(creation);
-    } else if (options.getInteractionId() != 0) {
-      interaction = options.getInteractionId();
+    const int64_t interactionId = options.getInteractionId();
+    if (interactionId != 0) {
+      std::lock_guard lock(interactionsMutex_);
+      if (auto found = interactionsToCreate_.find(interactionId); found != interactionsToCreate_.end()) {
+        InteractionCreate creation;
+        creation.interactionId = interactionId;
+        creation.interactionName = ViewOrOwnedString::borrow(found->second);
+        interaction = std::move(creation);
+      } else {
+        interaction = interactionId;
+      }
     }
     auto requestMetadata = rocket::makeRequestRpcMetadata(
         options, kind, ViewOrOwnedString::borrow(methodName), timeoutOf(options), std::move(interaction),
         serverSupportsZstd(), request.buffer->totalChainLength(), header, std::move(metadata), hasCustomCompressor());
     auto packed = payloadSerializer()->pack(std::move(requestMetadata), std::move(request.buffer),
                                             encodesMetadataUsingBinary(), options.copyFdsToSend(), getTransport());
-    if (created != interactionsToCreate_.end()) interactionsToCreate_.erase(created);
+    if (interactionId != 0) takeInteractionToCreate(interactionId);
     return Result(std::move(packed));
   } catch (const std::exception& problem) {
     return Result(
@@ -166,11 +168,11 @@ tavrin::Try<rocket::Payload> RocketClientChannel::pack(RequestKind kind, const R
 void RocketClientChannel::sendRequestResponse(const RpcOptions& options, MethodMetadata&& method,
                                               SerializedRequest&& request, std::shared_ptr<transport::THeader> header,
                                               RequestClientCallbackHolder callback, FrameworkMetadata metadata) {
-  DestroyGuard guard(this);
   const size_t serializedSize = request.buffer->totalChainLength();
   auto payload = pack(RequestKind::SINGLE_REQUEST_SINGLE_RESPONSE, options, method.data().methodName,
                       std::move(request), *header, std::move(metadata));
   if (payload.hasException()) return callback.release()->onResponseError(std::move(payload.exception()));
+  DestroyGuard guard(this);
 
   const bool blocks = mayBlock(getEventBase(), options, callback);
   auto answer = std::make_unique<SingleRequestSingleResponseCallback>(
@@ -185,10 +187,10 @@ void RocketClientChannel::sendRequestResponse(const RpcOptions& options, MethodM
 void RocketClientChannel::sendRequestNoResponse(const RpcOptions& options, MethodMetadata&& method,
                                                 SerializedRequest&& request, std::shared_ptr<transport::THeader> header,
                                                 RequestClientCallbackHolder callback, FrameworkMetadata metadata) {
-  DestroyGuard guard(this);
   auto payload = pack(RequestKind::SINGLE_REQUEST_NO_RESPONSE, options, method.data().methodName, std::move(request),
                       *header, std::move(metadata));
   if (payload.hasException()) return callback.release()->onResponseError(std::move(payload.exception()));
+  DestroyGuard guard(this);
 
   const bool blocks = mayBlock(getEventBase(), options, callback);
   auto written = std::make_unique<SingleRequestNoResponseCallback>(std::move(callback));
@@ -199,10 +201,10 @@ void RocketClientChannel::sendRequestNoResponse(const RpcOptions& options, Metho
 void RocketClientChannel::sendRequestStream(const RpcOptions& options, MethodMetadata&& method,
                                             SerializedRequest&& request, std::shared_ptr<transport::THeader> header,
                                             StreamClientCallbackHolder callback, FrameworkMetadata metadata) {
-  DestroyGuard guard(this);
   auto payload = pack(RequestKind::SINGLE_REQUEST_STREAMING_RESPONSE, options, method.data().methodName,
                       std::move(request), *header, std::move(metadata));
   if (payload.hasException()) return callback.release()->onFirstResponseError(std::move(payload.exception()));
+  DestroyGuard guard(this);
 
   auto* processor = new FirstRequestProcessorStream(*this, getEventBase(), callback.release(), header->getProtocolId(),
                                                     std::move(method).methodName());
@@ -213,10 +215,10 @@ void RocketClientChannel::sendRequestStream(const RpcOptions& options, MethodMet
 void RocketClientChannel::sendRequestSink(const RpcOptions& options, MethodMetadata&& method,
                                           SerializedRequest&& request, std::shared_ptr<transport::THeader> header,
                                           SinkClientCallbackHolder callback, FrameworkMetadata metadata) {
-  DestroyGuard guard(this);
   auto payload =
       pack(RequestKind::SINK, options, method.data().methodName, std::move(request), *header, std::move(metadata));
   if (payload.hasException()) return callback.release()->onFirstResponseError(std::move(payload.exception()));
+  DestroyGuard guard(this);
 
   auto* processor = new FirstRequestProcessorSink(*this, getEventBase(), callback.release(), header->getProtocolId(),
                                                   std::move(method).methodName());
@@ -228,14 +230,20 @@ void RocketClientChannel::sendRequestSink(const RpcOptions& options, MethodMetad
 InteractionId RocketClientChannel::registerInteraction(ViewOrOwnedString name, int64_t id) {
   TAVRIN_CHECK(!name.view().empty());
   TAVRIN_CHECK(id > 0) << id;
+  std::lock_guard lock(interactionsMutex_);
   interactionsToCreate_.try_emplace(id, name.view());
   addInteraction();
   return createInteractionId(id);
 }
 
+bool RocketClientChannel::takeInteractionToCreate(int64_t id) {
+  std::lock_guard lock(interactionsMutex_);
+  return interactionsToCreate_.erase(id) > 0;
+}
+
 void RocketClientChannel::terminateInteraction(InteractionId id) {
   // The server only knows those that a request has named.
-  if (interactionsToCreate_.erase(id.value())) {
+  if (takeInteractionToCreate(id.value())) {
     forgetInteraction();
   } else {
     RocketClient::terminateInteraction(id.value());
@@ -245,7 +253,7 @@ void RocketClientChannel::terminateInteraction(InteractionId id) {
 
 // ---- The connection
 
-bool RocketClientChannel::isOnLoop() const { return !loop_ || loop_->isHere(); }
+bool RocketClientChannel::isOnLoop() const { return !loop_ || loop_->isHereOrGone(); }
 
 void RocketClientChannel::addToLoop(tavrin::Function<void()> function) {
   if (!loop_) return function();

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <unordered_map>
 
@@ -22,8 +23,8 @@ class RocketClientChannel final : public ClientChannel, private rocket::RocketCl
 
   // The transport is connected or connecting, and stays on its event base.
   static Ptr newChannel(tavrin::AsyncTransport::UniquePtr transport, RequestSetupMetadata setup = {});
-  // For owners on any thread: once the last one lets go, the channel is destroyed on its event base's thread. It must
-  // stay on that base, which may be gone by then.
+  // For owners on any thread: once the last one lets go, the channel is destroyed on its event base's thread, or there
+  // when the base is gone.
   static std::shared_ptr<RocketClientChannel> share(Ptr channel);
 
   void sendRequestResponse(const RpcOptions& options, MethodMetadata&& method, SerializedRequest&& request,
@@ -76,14 +77,19 @@ class RocketClientChannel final : public ClientChannel, private rocket::RocketCl
   // What keeps a request from being sent now; empty when nothing does.
   tavrin::exception_wrapper refusal() const;
   std::chrono::milliseconds timeoutOf(const RpcOptions& options) const;
-  // The payload of a request, or why it can't be sent.
+  // The payload of a request, or why it can't be sent. Changes nothing in a closed channel: once the event base is
+  // gone, several threads may call at once.
   tavrin::Try<rocket::Payload> pack(RequestKind kind, const RpcOptions& options, std::string_view methodName,
                                     SerializedRequest&& request, transport::THeader& header,
                                     FrameworkMetadata metadata);
+  // Whether the interaction was still to be created.
+  bool takeInteractionToCreate(int64_t id);
 
   std::shared_ptr<EventBaseLink> loop_;  // null while detached
   std::chrono::milliseconds timeout_{60000};
-  // Interactions that no request has named yet, with their names: the first one that does creates them.
+  // Interactions that no request has named yet, with their names: the first one that does creates them. The mutex
+  // guards the map; entries stay until the loop thread erases them.
+  std::mutex interactionsMutex_;
   std::unordered_map<int64_t, std::string> interactionsToCreate_;
 };
 

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include <fmt/format.h>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "sorvel/Envelope.h"
@@ -151,7 +152,8 @@ struct RocketClientChannelTest : testing::Test {
   ClientReceiveState last;
   Stream stream{*this};
   Sink sink{*this};
-  RocketClientChannel::Ptr channel = RocketClientChannel::newChannel(server.connect());
+  std::shared_ptr<RocketClientChannel> channel =
+      RocketClientChannel::share(RocketClientChannel::newChannel(server.connect()));
 };
 
 constexpr Kind kKinds[] = {Kind::SINGLE_REQUEST_SINGLE_RESPONSE, Kind::SINGLE_REQUEST_NO_RESPONSE,
@@ -451,8 +453,10 @@ TEST_F(RocketClientChannelTest, MovesToAnotherEventBaseAndOutlivesIt) {
   }
   EXPECT_EQ(channel->getEventBase(), nullptr);
   EXPECT_FALSE(channel->good());
-  call();
-  EXPECT_TRUE(hearing(1)[0].ends_with("Destroying EventBase"));
+  RequestChannel::sendRequestOnLoop<Kind::SINGLE_REQUEST_SINGLE_RESPONSE>(
+      channel, {}, MethodMetadata({"method", 0, "", 0, ""}), {tavrin::IOBuf::copyBuffer("arguments")},
+      std::make_shared<transport::THeader>(), RequestClientCallbackHolder(new Call(*this)), nullptr);
+  EXPECT_THAT(heard, testing::ElementsAre(testing::EndsWith("Destroying EventBase")));
 }
 
 }  // namespace

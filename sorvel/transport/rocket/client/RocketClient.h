@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <memory>
@@ -117,7 +118,7 @@ class RocketClient : public virtual tavrin::DelayedDestruction, private tavrin::
   }
   // Called once, when the connection is torn down.
   void setTeardownNotice(tavrin::Function<void()> notice) { closeCallback_ = std::move(notice); }
-  // Each interaction ends with terminateInteraction(), or forgetInteraction() if no request ever named it.
+  // Any thread. Each interaction ends with terminateInteraction(), or forgetInteraction() if no request ever named it.
   void addInteraction() { ++interactions_; }
   void forgetInteraction();
 
@@ -199,7 +200,7 @@ class RocketClient : public virtual tavrin::DelayedDestruction, private tavrin::
   // What is under way. requests_ counts everything that isn't an open stream, singleRequests_ the calls among it.
   uint64_t requests_ = 0;
   uint64_t singleRequests_ = 0;
-  uint64_t interactions_ = 0;
+  std::atomic<uint64_t> interactions_{0};
   std::unordered_map<StreamId, std::unique_ptr<OpenStream, Destructor>> streams_;
   RequestContextQueue queue_;
   uint64_t pendingWrites_ = 0;

@@ -250,7 +250,7 @@ void RocketClient::terminateInteraction(int64_t id) {
   // Until a request left, the server knows of no interaction.
   if (setupFrame_) return forgetInteraction();
   // The interaction's count goes over to the frame.
-  Hold hold(*this, interactions_);
+  Hold hold(*this, requests_);
   --interactions_;
   if (auto refused = refusal()) {
     if (state_ == ConnectionState::CONNECTED) close(std::move(refused));
