@@ -136,6 +136,18 @@ TEST_F(FiberManagerTest, DeferredFunctionsRunOnTheFiberThatWaits) {
   EXPECT_EQ(log, "abc");
 }
 
+TEST_F(FiberManagerTest, LongDeferredChainsFitOnAFiber) {
+  auto chain = [](SemiFuture<int> future) {
+    for (int i = 0; i < 1000; ++i) future = std::move(future).deferValue([](int value) { return value + 1; });
+    return future;
+  };
+  fibers->add([&] { log += std::to_string(chain(makeSemiFuture(0)).get()); });
+  auto end = chain(makeSemiFuture(0)).via(&*fibers);
+  driver->run();
+  EXPECT_EQ(log, "1000");
+  EXPECT_TRUE(end.isReady());
+}
+
 TEST_F(FiberManagerTest, LocalDataFollowsToAddedTasks) {
   fibers->add([&] {
     fibers->activeFiber()->localData() = std::string("inherited");

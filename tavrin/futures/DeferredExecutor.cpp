@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "tavrin/fibers/FiberManager.h"
 #include "tavrin/futures/Core.h"
 
 namespace tavrin::futures::detail {
@@ -15,7 +16,7 @@ void DeferredExecutor::addFrom(Executor::KeepAlive&& completing, Task task) {
   }
   if (state == Detached) return;
   if (state != HasExecutor) unexpectedState("DeferredExecutor::addFrom", state);
-  if (completing.get() == executor_.get()) {
+  if (completing.get() == executor_.get() && !fibers::onFiber()) {
     task(std::move(completing));
   } else {
     addToExecutor(Executor::KeepAlive(executor_), std::move(task));

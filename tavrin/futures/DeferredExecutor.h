@@ -29,7 +29,8 @@ class DeferredExecutor {
     return Reference(this);
   }
 
-  // Producer's side. The task runs here and now when the executor is the completing one.
+  // Producer's side. The task runs here and now when the executor is the completing one; but not on a fiber, whose
+  // stack would not last for many tasks one inside another.
   void addFrom(Executor::KeepAlive&& completing, Task task);
 
   // Consumer's side: one of these, once. A waiting task goes to the executor, or is dropped unrun.
