@@ -192,16 +192,24 @@ void CoreBase::relayInterrupts() {
 }
 
 // The target takes the relay over, as it may be linked to a third core in turn.
-void CoreBase::handInterruptsTo(CoreBase& target) {
+void CoreBase::handInterruptsTo(CoreBase& target) noexcept {
   InterruptRelay* relay = relayIn(interruptWord_.load(std::memory_order_acquire));
   if (!relay || target.resultAvailable()) return;
-  relay->setProducer(nullptr);
-  relay->acquire();
-  uintptr_t before = target.interruptWord_.exchange(reinterpret_cast<uintptr_t>(relay) | HasHandler);
-  if ((before & TagMask) == HasException) {
-    relay->handle(unbox(before));
-  } else if (InterruptHandler* handler = handlerIn(before)) {
-    relay->setProducer(InterruptHandler::Reference(handler));
+  try {
+    relay->setProducer(nullptr);
+    relay->acquire();
+    uintptr_t before = target.interruptWord_.exchange(reinterpret_cast<uintptr_t>(relay) | HasHandler);
+    exception_wrapper reason;  // why the target itself was interrupted
+    if ((before & TagMask) == HasException) {
+      reason = unbox(before);
+    } else if (InterruptHandler* handler = handlerIn(before)) {
+      if (InterruptRelay* inner = handler->relay()) reason = inner->reason();
+      relay->setProducer(InterruptHandler::Reference(handler));
+    }
+    if (reason) relay->handle(reason);
+  } catch (...) {
+    // Whoever interrupted is long gone, and the link must be made.
+    Executor::logUnhandledException("An interrupt handler");
   }
 }
 

@@ -102,7 +102,7 @@ class CoreBase {
   void dropCallbackReference() noexcept;
   // Whether the handler must run now; the reason is set then.
   bool publishInterruptHandler(InterruptHandler* handler, exception_wrapper& reason);
-  void handInterruptsTo(CoreBase& target);
+  void handInterruptsTo(CoreBase& target) noexcept;
   // Null where there is none.
   static InterruptHandler* handlerIn(uintptr_t word) noexcept {
     return word & HasHandler ? reinterpret_cast<InterruptHandler*>(word & ~TagMask) : nullptr;

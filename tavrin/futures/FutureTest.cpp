@@ -207,5 +207,28 @@ TEST(Future, InterruptsReachInnerProducers) {
   }
 }
 
+// An interrupt may come to the inner future before it is returned, and the handler may fail.
+TEST(Future, InnerFutureThatWasInterrupted) {
+  Promise<int> first, second, third;
+  int heard = 0;
+  auto future = first.getSemiFuture()
+                    .viaInlineExecutor()
+                    .thenValue([&](int) {
+                      auto inner = second.getSemiFuture().deferValue([&](int) { return third.getSemiFuture(); });
+                      inner.raise(exception_wrapper(FutureCancellation()));
+                      return inner;
+                    })
+                    .thenValue([](int) {});
+  third.setInterruptHandler([&](exception_wrapper) {
+    ++heard;
+    throw std::runtime_error("too late");
+  });
+  first.setValue(1);
+  second.setValue(2);
+  EXPECT_EQ(heard, 1);
+  third.setValue(3);
+  EXPECT_TRUE(future.isReady());
+}
+
 }  // namespace
 }  // namespace tavrin

@@ -79,6 +79,11 @@ class InterruptRelay final : public InterruptHandler {
     }
     if (reason) tellProducer(reason);
   }
+  // Empty before an interrupt.
+  exception_wrapper reason() {
+    std::lock_guard lock(mutex_);
+    return reason_;
+  }
   InterruptRelay* relay() noexcept override { return this; }
 
  private:
