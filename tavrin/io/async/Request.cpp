@@ -153,7 +153,7 @@ struct RequestContext::StaticContext {
   static constinit thread_local StaticContext* current;
 
   std::shared_ptr<RequestContext> context;
-  bool isDeactivating = false;      // data of the context are being told
+  bool isTelling = false;           // data hear of a switch of contexts
   std::atomic<intptr_t> rootId{0};  // other threads read it
 };
 constinit thread_local RequestContext::StaticContext* RequestContext::StaticContext::current = nullptr;
@@ -317,7 +317,7 @@ void RequestContext::swapWithOther(std::shared_ptr<RequestContext>& next) {
   auto hasData = [](const std::shared_ptr<RequestContext>& context) {
     return context && context->table_.load(std::memory_order_relaxed);
   };
-  if (!thread.isDeactivating && (hasData(thread.context) || hasData(next))) {
+  if (!thread.isTelling && (hasData(thread.context) || hasData(next))) {
     swapWithCallbacks(thread, next);
   } else {
     thread.install(next);
@@ -329,9 +329,9 @@ void RequestContext::swapWithCallbacks(StaticContext& thread, std::shared_ptr<Re
   HazptrHolder oldHolder, newHolder;
   const DataTable* oldTable = thread.context ? oldHolder.protect(thread.context->table_) : nullptr;
   const DataTable* newTable = next ? newHolder.protect(next->table_) : nullptr;
+  thread.isTelling = true;
+  auto done = makeGuard([&thread] { thread.isTelling = false; });
   if (oldTable) {
-    thread.isDeactivating = true;
-    auto done = makeGuard([&thread] { thread.isDeactivating = false; });
     for (auto& entry : oldTable->activation) {
       if (!newTable || !newTable->activation.contains(entry.key())) entry.key()->onDeactivate();
     }

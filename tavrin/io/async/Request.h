@@ -38,7 +38,7 @@ class ContextData {
 
   // Asked once, when the data is stored. True: the two calls below follow the thread's current context.
   virtual bool wantsActivationCallbacks() = 0;
-  // Contexts that onDeactivate() makes current for a while are told nothing.
+  // Contexts that they make current for a while are told nothing.
   virtual void onActivate() {}
   virtual void onDeactivate() {}
   // The last context that held the data has dropped it, though readers may still look at it.

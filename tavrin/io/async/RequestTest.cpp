@@ -167,9 +167,10 @@ TEST(RequestContext, WritesWithoutMemoryChangeNothing) {
   }
 }
 
-TEST(RequestContext, DataMaySwitchContextsWhenDeactivated) {
+TEST(RequestContext, DataMaySwitchContextsWhenTheyAreTold) {
   struct Switching : ContextData {
     bool wantsActivationCallbacks() override { return true; }
+    void onActivate() override { RequestContextScope none(nullptr); }
     void onDeactivate() override { RequestContextScope none(nullptr); }
   };
   auto context = std::make_shared<RequestContext>();
