@@ -23,7 +23,8 @@ class ClientBatonCallback final : public RequestClientCallback {
 
   // Makes the call and returns once it completed; throws what the function throws. The base is the channel's, and must
   // not begin to end before the call is made. While nobody drives it, this thread does. Beside a thread that does, and
-  // on a fiber of its loop, the caller sleeps; on that loop's thread otherwise, it is a std::logic_error.
+  // on a fiber of its loop, the caller sleeps, and the loop must go on; on that loop's thread otherwise, it is a
+  // std::logic_error.
   //
   // A fiber that waits must end before its manager does, as the call's context lies on its stack. It may not wait
   // inside a catch block: that ends the process.

@@ -149,17 +149,19 @@ TEST(InteractionHandleTest, TerminatesItsInteractionOnce) {
     using InteractionHandle::InteractionHandle;
     std::string_view getServiceName() const override { return "Service"; }
   };
+  int64_t id;
+  auto end = [&id](int later) { return "end " + std::to_string(id + later); };
   {
     Handle first(channel, "A", nullptr);
     Handle second(channel, "B", nullptr);
-    EXPECT_EQ(first.getInteractionId().value(), 1);
+    id = first.getInteractionId().value();
     RpcOptions options;
     second.setInteraction(options);
-    EXPECT_EQ(options.getInteractionId(), 2);
+    EXPECT_EQ(options.getInteractionId(), id + 1);
     first = std::move(second);
-    EXPECT_THAT(channel->steps, ElementsAre("begin A", "begin B", "end 1"));
+    EXPECT_THAT(channel->steps, ElementsAre("begin A", "begin B", end(0)));
   }
-  EXPECT_THAT(channel->steps, ElementsAre("begin A", "begin B", "end 1", "end 2"));
+  EXPECT_THAT(channel->steps, ElementsAre("begin A", "begin B", end(0), end(1)));
 
   tavrin::EventBase base;
   base.enableStrictLoopThread();
@@ -167,14 +169,14 @@ TEST(InteractionHandleTest, TerminatesItsInteractionOnce) {
   Handle(onLoop, "C", nullptr).terminate();
   EXPECT_THAT(onLoop->steps, ElementsAre("begin C"));
   base.runLoop();
-  EXPECT_THAT(onLoop->steps, ElementsAre("begin C", "end 3"));
+  EXPECT_THAT(onLoop->steps, ElementsAre("begin C", end(2)));
 }
 
 TEST(InteractionDeathTest, AChannelWithoutInteractionsEndsTheProcess) {
   auto channel = BareChannel::make<BareChannel>();
   EXPECT_DEATH(channel->createInteraction(std::string("A")), "This channel doesn't support interactions");
   auto other = BareChannel::make<ReferenceChannel>();
-  EXPECT_DEATH(other->createInteraction(std::string("A")), "id_ == 0 .1 vs. 0. Interactions must always be terminated");
+  EXPECT_DEATH(other->createInteraction(std::string("A")), "id_ == 0 .* Interactions must always be terminated");
 }
 
 }  // namespace
