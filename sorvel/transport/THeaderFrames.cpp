@@ -14,6 +14,7 @@
 #include "sorvel/util/THttpParser.h"
 #include "sorvel/util/Varint.h"
 #include "tavrin/Exceptions.h"
+#include "tavrin/compression/Compression.h"
 #include "tavrin/io/Cursor.h"
 #include "tavrin/logging/Log.h"
 
@@ -85,9 +86,8 @@ constexpr uint32_t kBigFrame = word("BIGF");
 // The queue's first message of a protocol that tells no length in front; null while bytes are missing.
 template <typename Protocol>
 std::unique_ptr<IOBuf> removeUnframed(IOBufQueue& queue, uint64_t& needed) {
-  auto whole = queue.move();
-  tavrin::ByteRange bytes = whole->coalesceChain();
-  queue.append(std::move(whole));
+  queue.coalesceFront(queue.front()->totalChainLength());
+  tavrin::ByteRange bytes = queue.front()->bytes();
   Protocol protocol(
       std::make_shared<TMemoryBuffer>(bytes.data(), static_cast<uint32_t>(std::min<size_t>(bytes.size(), UINT32_MAX))));
   try {
@@ -319,10 +319,12 @@ std::unique_ptr<IOBuf> THeader::readHeaderFrame(std::unique_ptr<IOBuf> frame, St
   for (uint32_t count = readVarint(in, 3); count != 0; --count) {
     uint32_t transform = readVarint(in, util::kMaxVarint32);
     if (transform > UINT16_MAX) detail::raiseUnknownEnumValue("TTransform", transform);
-    // A reply uses the same ones: what isn't known must not get there.
-    detail::compressionAlgorithmFromTransform(static_cast<TTransform>(transform));
+    auto algorithm = detail::compressionAlgorithmFromTransform(static_cast<TTransform>(transform));
     c_.readTrans_.push_back(static_cast<uint16_t>(transform));
-    addWriteTransform(static_cast<uint16_t>(transform));
+    // A reply uses the same ones. What has no codec here is refused below, and must not get there.
+    if (tavrin::compression::isCodecSupported(detail::codecForCompressionAlgorithm(algorithm).first)) {
+      addWriteTransform(static_cast<uint16_t>(transform));
+    }
   }
   while (!in.isAtEnd()) {
     uint32_t kind = readVarint(in, util::kMaxVarint32);

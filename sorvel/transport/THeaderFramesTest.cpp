@@ -98,6 +98,17 @@ TEST(HeaderFrames, KindsOfClients) {
   EXPECT_EQ(readAll(*chainOf({framed("x")}), std::move(forced)), "1/0 78; ");
 }
 
+TEST(HeaderFrames, AMessageThatCannotBeJoinedStaysInTheQueue) {
+  IOBufQueue queue;
+  queue.append(IOBuf::copyBuffer(bytes(kBinary)));
+  queue.append(IOBuf::makeWrapped("", SIZE_MAX / 2));  // more than any memory
+  THeader header;
+  uint64_t needed;
+  StringMap persistent;
+  EXPECT_ANY_THROW(header.detectAndReadFrame(&queue, needed, persistent));
+  EXPECT_FALSE(queue.empty());
+}
+
 TEST(HeaderFrames, FirstBytes) {
   const std::pair<std::string, CLIENT_TYPE> rows[] = {
       {bytes(kBinary), SORVEL_UNFRAMED_CLIENT_TYPE},
@@ -135,9 +146,12 @@ TEST(HeaderFrames, WrittenMessages) {
   EXPECT_EQ(reader.detectAndReadFrame(&queue, needed, persistent)->toString(), std::string(1000, 'x'));
   EXPECT_EQ(reader.getWriteTransforms(), (std::vector<uint16_t>{1, 5}));
 
-  auto unknownTransform = IOBuf::copyBuffer(bytes("0FFF 0000 00000000 0001 02 01 02 00"));
-  EXPECT_THROW(reader.readHeaderFrame(std::move(unknownTransform), persistent), TApplicationException);
-  EXPECT_NO_THROW(reader.writeFrame(IOBuf::copyBuffer("a reply")));
+  // One without a name, one without a codec.
+  for (const char* transform : {"02", "06"}) {
+    auto refused = IOBuf::copyBuffer(bytes("0FFF 0000 00000000 0001 02 01" + std::string(transform) + "00"));
+    EXPECT_THROW(reader.readHeaderFrame(std::move(refused), persistent), TApplicationException);
+    EXPECT_NO_THROW(reader.writeFrame(IOBuf::copyBuffer("a reply")));
+  }
 
   reader.setClientType(SORVEL_FRAMED_CLIENT_TYPE);
   EXPECT_EQ(hex(reader.writeFrame(IOBuf::copyBuffer("ab")).get()), "000000026162");
