@@ -86,11 +86,9 @@ class Boxed {
   Boxed(T value) : value_(std::make_unique<T>(std::move(value))) {}
   Boxed(const Boxed& other) : value_(other.value_ ? std::make_unique<T>(*other.value_) : nullptr) {}
   Boxed(Boxed&&) noexcept = default;
-  // The other one may lie inside this one.
-  Boxed& operator=(const Boxed& other) { return *this = Boxed(other); }
-  Boxed& operator=(Boxed&& other) noexcept {
-    Boxed taken(std::move(other));
-    value_.swap(taken.value_);
+  // By value: the other one may lie inside this one. Not noexcept: g++ would apply that to copying too.
+  Boxed& operator=(Boxed other) {
+    value_.swap(other.value_);
     return *this;
   }
 

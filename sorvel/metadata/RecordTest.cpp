@@ -46,7 +46,7 @@ struct Tree : Record<Tree> {
 };
 
 // Copying takes memory. Where an assignment says that it throws nothing, handlers around it are left out.
-static_assert(!std::is_nothrow_copy_assignable_v<Tree> && std::is_nothrow_move_assignable_v<Boxed<Tree>>);
+static_assert(!std::is_nothrow_copy_assignable_v<Tree>);
 static_assert(!std::is_nothrow_copy_assignable_v<ChainValue>);
 
 template <typename Writer, typename R>

@@ -69,12 +69,11 @@ class AnyDataBox {
   AnyDataBox(AnyDataBox&& other) noexcept : table_(std::exchange(other.table_, &kNothing)) {
     table_->move(other.storage_, storage_);
   }
-  AnyDataBox& operator=(const AnyDataBox& other) { return *this = AnyDataBox(other); }
-  AnyDataBox& operator=(AnyDataBox&& other) noexcept {
-    AnyDataBox taken(std::move(other));
+  // As in Boxed.
+  AnyDataBox& operator=(AnyDataBox other) {
     table_->destroy(storage_);
-    table_ = std::exchange(taken.table_, &kNothing);
-    table_->move(taken.storage_, storage_);
+    table_ = std::exchange(other.table_, &kNothing);
+    table_->move(other.storage_, storage_);
     return *this;
   }
   ~AnyDataBox() { table_->destroy(storage_); }

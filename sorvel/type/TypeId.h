@@ -31,12 +31,8 @@ struct MapTypeId : Record<MapTypeId> {
   MapTypeId(Record, Boxed<TypeId> key, Boxed<TypeId> value) : keyType(std::move(key)), valueType(std::move(value)) {}
   MapTypeId(const MapTypeId&) = default;
   MapTypeId(MapTypeId&&) = default;
-  // The other one may lie inside this one.
-  MapTypeId& operator=(const MapTypeId& other) { return *this = MapTypeId(other); }
-  MapTypeId& operator=(MapTypeId&& other) noexcept {
-    MapTypeId taken(std::move(other));
-    return swap(taken), *this;
-  }
+  // As in Boxed: the other one may lie inside this one.
+  MapTypeId& operator=(MapTypeId other) { return swap(other), *this; }
 
   static constexpr std::string_view kTypeUri = type::kUri<"/sorvel/type_system/MapTypeId">;
   static constexpr auto fields() {

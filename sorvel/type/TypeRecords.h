@@ -41,10 +41,9 @@ struct TypeStruct : Record<TypeStruct> {
     Params() = default;
     Params(const Params&) = default;
     Params(Params&&) = default;
-    Params& operator=(const Params& other) { return *this = Params(other); }
-    Params& operator=(Params&& other) noexcept {
-      Params taken(std::move(other));
-      swap(taken);
+    // As in Boxed.
+    Params& operator=(Params other) {
+      swap(other);
       return *this;
     }
   };
@@ -101,14 +100,8 @@ struct CompressedProtocolStruct : Record<CompressedProtocolStruct> {
       : protocol(std::move(of)), compression(std::move(by)) {}
   CompressedProtocolStruct(const CompressedProtocolStruct&) = default;
   CompressedProtocolStruct(CompressedProtocolStruct&&) = default;
-  // The other one may lie inside this one.
-  CompressedProtocolStruct& operator=(const CompressedProtocolStruct& other) {
-    return *this = CompressedProtocolStruct(other);
-  }
-  CompressedProtocolStruct& operator=(CompressedProtocolStruct&& other) noexcept {
-    CompressedProtocolStruct taken(std::move(other));
-    return swap(taken), *this;
-  }
+  // As in Boxed: the other one may lie inside this one.
+  CompressedProtocolStruct& operator=(CompressedProtocolStruct other) { return swap(other), *this; }
 
   static constexpr bool kNestsDirectly = true;
   static constexpr std::string_view kTypeUri = kUri<"/sorvel/type/CompressedProtocol">;

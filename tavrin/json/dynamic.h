@@ -74,11 +74,9 @@ class dynamic {
 
   dynamic(const dynamic&) = default;
   dynamic(dynamic&&) noexcept = default;
-  // What is assigned may lie inside this one.
-  dynamic& operator=(const dynamic& other) { return *this = dynamic(other); }
-  dynamic& operator=(dynamic&& other) noexcept {
-    dynamic taken(std::move(other));
-    value_ = std::move(taken.value_);
+  // By value: what is assigned may lie inside this one. Not noexcept: g++ would apply that to copying too.
+  dynamic& operator=(dynamic other) {
+    value_ = std::move(other.value_);
     return *this;
   }
   void resetToNull() noexcept { value_ = nullptr; }

@@ -23,7 +23,7 @@ auto wrongKind(const std::string& expected, const std::string& actual) {
 }
 
 // Where copying says that it throws nothing, handlers around it are left out.
-static_assert(!std::is_nothrow_copy_assignable_v<dynamic> && std::is_nothrow_move_assignable_v<dynamic>);
+static_assert(!std::is_nothrow_copy_assignable_v<dynamic>);
 
 TEST(Dynamic, AssignsFromInsideItself) {
   dynamic value = Object{{"list", Array{Array{1, 2}, "text that has its own memory"}}};
