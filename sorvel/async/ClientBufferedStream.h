@@ -8,6 +8,7 @@
 #include "sorvel/async/ClientStreamBridge.h"
 #include "tavrin/Executor.h"
 #include "tavrin/Try.h"
+#include "tavrin/fibers/FiberManager.h"
 #include "tavrin/futures/Future.h"
 #include "tavrin/logging/Log.h"
 
@@ -121,7 +122,8 @@ class ClientBufferedStream {
 
    private:
     bool deliverFirst(detail::ClientStreamBridge::ClientMessages& messages) override {
-      tavrin::Try<T> element = decode_(std::move(messages.front()));
+      // The server decides how deeply its records are nested: too deeply for a fiber's stack.
+      tavrin::Try<T> element = tavrin::fibers::runInMainContext([&] { return decode_(std::move(messages.front())); });
       messages.popFront();
       bool failed = element.hasException();
       callback_(std::move(element));

@@ -153,7 +153,8 @@ class ClientCall {
 template <typename Method, typename Reader>
 tavrin::exception_wrapper receiveBy(typename Method::Result& result, ClientReceiveState& state) {
   typename Method::Reply reply;
-  auto error = readReply<Reader>(state, reply);
+  // The server decides how deeply its records are nested: too deeply for a fiber's stack.
+  auto error = tavrin::fibers::runInMainContext([&] { return readReply<Reader>(state, reply); });
   if constexpr (isStream<typename Method::Result>) {
     if (!error) result = {state.extractStreamBridge(), Method::template decode<Reader>, state.bufferOptions()};
   }
@@ -228,7 +229,7 @@ typename Method::Result callAndWait(const GeneratedAsyncClient& client, RpcOptio
   showResponseToInterceptors(state);
   if (state.isException()) state.exception().throw_exception();
   state.setProtocolId(call.protocolId());
-  return tavrin::fibers::runInMainContext([&] { return receiveOrThrow<Method>(state); });
+  return receiveOrThrow<Method>(state);
 }
 
 }  // namespace sorvel::detail

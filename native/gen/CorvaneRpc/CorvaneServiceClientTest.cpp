@@ -10,6 +10,7 @@
 #include "CorvaneRpc/FakeChannel.h"
 #include "sorvel/async/CallCompletion.h"
 #include "sorvel/protocol/InputRig.h"
+#include "tavrin/fibers/ManualLoopDriver.h"
 #include "tavrin/io/Checksum.h"
 #include "tavrin/io/async/EventBase.h"
 
@@ -174,6 +175,33 @@ TEST_F(ClientTest, EveryFormGivesTheReplyOrItsError) {
   EXPECT_EQ(outcomeOf([&] { client.semifutureHeartbeat().get(); }), "std::logic_error: Request callback detached");
   base.runLoopIgnoringKeepAlive();  // the first responses that were no replies leave no stream open
   EXPECT_EQ(base.keepAliveCount(), 0);
+}
+
+// The device decides how deeply its records are nested: too deeply for a fiber's stack.
+TEST_F(ClientTest, AnswersMayBeNestedDeeplyOnAFiber) {
+  const std::string nested(10'000, '\x1c');
+  channel->answer.body = nested;
+  auto driver = std::make_shared<tavrin::fibers::ManualLoopDriver>();
+  tavrin::fibers::FiberManager fibers(driver);
+  std::vector<std::string> outcomes;
+  for (const Form& form : heartbeatForms()) {
+    fibers.add([&, form] { outcomes.push_back(outcomeOf([&] { form.call(client); })); });
+  }
+  driver->run();
+  EXPECT_THAT(outcomes, testing::AllOf(testing::SizeIs(5), testing::Each(StartsWith("std::out_of_range"))));
+
+  channel->answer = {};
+  std::string element;
+  client.semifutureSubscribeToVideo(1, 2, 3)
+      .get()
+      .subscribe(
+          tavrin::Executor::KeepAlive(&fibers),
+          [&](tavrin::Try<CorvaneRpc::VideoPacket>&& packet) { element = packet.exception().describe().c_str(); })
+      .detach();
+  channel->stream->onStreamNext(StreamPayload(chainOf({nested}), {}));
+  driver->run();
+  EXPECT_THAT(element, StartsWith("std::out_of_range"));
+  base.runLoopIgnoringKeepAlive();
 }
 
 TEST_F(ClientTest, AStreamDeliversDecodedElementsAndCancelsItselfWhenDropped) {
