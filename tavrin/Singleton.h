@@ -153,7 +153,7 @@ class Singleton {
     return *this;
   }
 
-  // Empty from the moment on when the process's singletons begin to be destroyed.
+  // Empty from the moment on when it is about to be destroyed. Those made last go first, and may still use the others.
   static std::shared_ptr<T> tryGet() { return holder().getCoreCached(); }
 
   static detail::SingletonHolder<T>& holder() {

@@ -70,8 +70,8 @@ class SingletonVault {
   void eagerLoad();
   void eagerLoadVia(Executor& executor, Baton* done);
 
-  // Waits for a while for those who still use an instance; what stays in use is leaked, and reported at the end of the
-  // process. Whoever asks for a singleton from now on gets none.
+  // Destroys one instance after another, the last one made first. Each is handed out no more from then on, and none is
+  // made anew. Its users have a while to let go; what stays in use is leaked, and reported at the end of the process.
   void destroyInstances();
   // Lets singletons be made again.
   void reenableInstances();

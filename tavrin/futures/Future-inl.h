@@ -128,15 +128,13 @@ auto chainContinuation(Handle& handle, F&& function, InlineContinuation permissi
   return next;
 }
 
-}  // namespace futures::detail
-
-namespace futures::detail {
 template <typename T>
 const BrokenPromise& brokenPromise() {
   // Promises may be dropped while the process ends.
   static const auto* exception = new BrokenPromise(brokenPromiseMessage(typeid(T)));
   return *exception;
 }
+
 }  // namespace futures::detail
 
 template <typename T>

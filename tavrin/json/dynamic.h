@@ -44,9 +44,9 @@ concept DynamicText = std::convertible_to<const T&, TextRange> && !std::same_as<
 //   dynamic point = dynamic::Object{{"x", 1}, {"tags", dynamic::Array{"a", nullptr}}};
 //   point["y"] = 2.5;
 //
-// An integer and a double of the same value are equal, also as keys. One beyond 64 bits with a sign throws
-// ConversionError. What asks for another kind than there is throws
-// TypeError; a missing key or index, std::out_of_range.
+// An integer and a double of the same value are equal, also as keys. An integer beyond 64 bits with a sign throws
+// ConversionError. What asks for another kind than there is throws TypeError; a missing key or index,
+// std::out_of_range.
 class dynamic {
  public:
   enum class Kind : uint32_t { Null, Array, Boolean, Double, Int64, Object, String };

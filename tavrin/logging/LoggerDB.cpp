@@ -153,9 +153,10 @@ uint64_t LoggerDB::flushHandlers() {
   for (auto& handler : handlers) {
     try {
       handler->flush();
-    } catch (const std::exception& error) {
-      reportInternalWarning(__FILE__, __LINE__,
-                            fmt::format("log handler threw an error: {}", describeException(error).c_str()));
+    } catch (...) {
+      reportInternalWarning(
+          __FILE__, __LINE__,
+          fmt::format("log handler threw an error: {}", describeException(std::current_exception()).c_str()));
     }
   }
   detail::flushHandlerWriters();
@@ -225,7 +226,7 @@ void LoggerDB::reportInternalWarning(TextRange fileName, int line, std::string&&
   if (std::exchange(reporting, true)) return;
   try {
     handler(fileName, line, std::move(message));
-  } catch (const std::exception&) {
+  } catch (...) {
     // There is nobody else to tell.
   }
   reporting = false;

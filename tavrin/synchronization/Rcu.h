@@ -38,8 +38,8 @@ class rcu_domain {
   void enterReader();
   void exitReader();
 
-  // Deletes the object when nobody can be reading it any more. It is leaked when memory runs out:
-  // somebody may be reading it.
+  // Deletes the object when nobody can be reading it any more. It is leaked when memory runs out: somebody may be
+  // reading it.
   template <typename T>
   void retire(T* object) {
     deferCallback([object] { delete object; });
