@@ -48,7 +48,8 @@ TEST(Task, FramesPointToTheirCode) {
     co_return frame->instructionPointer != frame->parent->instructionPointer;
   };
   auto outer = [&]() -> Task<bool> { co_return co_await inner(); };
-  EXPECT_TRUE(blockingWait(outer()));
+  auto outermost = [&]() -> Task<bool> { co_return co_await outer(); };
+  EXPECT_TRUE(blockingWait(outermost()));
 }
 
 // After a wait the task is on its executor again, and under the request context that it had, whoever signalled.
