@@ -5,7 +5,6 @@
 #include <map>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 #include <utility>
 
 // Time in nanoseconds, counter track, its process (empty when unknown), value.
@@ -36,7 +35,8 @@ class TraceDecoder {
   template <typename Report>
   void readEvent(uint64_t time, std::string_view trackEvent, int64_t spacing, const Report& report);
 
-  std::unordered_map<uint64_t, std::string> processNames_;
-  std::unordered_map<uint64_t, CounterTrack> counterTracks_;
+  // Trees, not hash tables: numbers that a device chose to collide can't make them slow.
+  std::map<uint64_t, std::string> processNames_;
+  std::map<uint64_t, CounterTrack> counterTracks_;
   std::map<std::pair<std::string, std::string>, uint64_t> lastReported_;
 };

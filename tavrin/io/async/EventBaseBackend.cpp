@@ -31,6 +31,7 @@ event_base* makeLibeventBase() {
     event_config_set_flag(config.get(), EVENT_BASE_FLAG_NOLOCK | EVENT_BASE_FLAG_IGNORE_ENV |
                                             EVENT_BASE_FLAG_PRECISE_TIMER | EVENT_BASE_FLAG_NO_CACHE_TIME);
   }
+  // Reads the variable EVENT_SHOW_METHOD all the same: no other thread may change the environment meanwhile.
   event_base* base = config ? event_base_new_with_config(config.get()) : nullptr;
   if (!base) throw std::runtime_error("EventBase: libevent could not make an event base");
   return base;
