@@ -44,7 +44,7 @@ class AsyncSocket : public AsyncSocketTransport {
     FAST_OPEN = 5,  // the first write connects
   };
 
-  // Shapes each send. The calls come in the middle of a write and leave the socket as it is.
+  // Shapes each send. The calls come in the middle of a write: they may not close the socket or write to it.
   class SendMsgParamsCallback {
    public:
     static constexpr uint32_t maxAncillaryDataSize = 0x5000;

@@ -667,6 +667,26 @@ TEST_F(AsyncSocketTest, WriteInsideWriteBegunGoesFirstAndWhole) {
   EXPECT_EQ(recorder.trace, "begun0 begun1 sent1 sent0");
 }
 
+// Whatever a writeSuccess() writes goes out on the loop that it chose, before or after its choice.
+TEST_F(AsyncSocketTest, AWriterMayMoveTheSocket) {
+  for (bool writesFirst : {true, false}) {
+    EventBase other;
+    auto socket = makeConnected();
+    recorder.trace.clear();
+    recorder.onEvent = [&](const std::string& event) {
+      if (event != "sent0") return;
+      if (writesFirst) socket->write(&recorder.writes[1], "b", 1);
+      socket->detachEventBase();
+      socket->attachEventBase(&other);
+      if (!writesFirst) socket->write(&recorder.writes[1], "b", 1);
+    };
+    socket->write(&recorder.writes[0], "a", 1);
+    EXPECT_EQ(recorder.trace, writesFirst ? "begun0 sent0" : "begun0 sent0 begun1 sent1");
+    other.runLoop();
+    EXPECT_EQ(recorder.trace, "begun0 sent0 begun1 sent1");
+  }
+}
+
 TEST_F(AsyncSocketTest, ClosesAfterTheQueuedWrites) {
   auto socket = makeConnected();
   socket->setReadCallback(&recorder);

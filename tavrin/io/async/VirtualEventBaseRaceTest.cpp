@@ -139,6 +139,7 @@ TEST(VirtualEventBase, TheBasesOwnEndsWithIt) {
       trace += 'c';
       // Late, but no reason to hang.
       base.virtualEventBase().runOnDestruction([&] { trace += 'd'; });
+      base.virtualEventBase().runAfterDelay([keepAlive = Executor::KeepAlive(&base)] {}, 3'600'000);
     });
   }
   EXPECT_EQ(trace, "abcd");
