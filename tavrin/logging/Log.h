@@ -64,7 +64,7 @@ constexpr std::chrono::nanoseconds nanosecondsOf(double seconds) {
   return std::chrono::nanoseconds(static_cast<int64_t>(seconds * 1e9));
 }
 
-// Finds the category's level when the cache is still empty.
+// Finds the category's level when the cache is still empty. Without memory for that, only FATAL statements log.
 LogLevel statementLevel(std::atomic<LogLevel>& cache, const char* file);
 
 inline bool logsAt(LogLevel level, std::atomic<LogLevel>& cache, const char* file) {

@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <cstdlib>
+#include <new>
 #include <utility>
 
 #include "tavrin/ScopeGuard.h"
@@ -28,7 +29,11 @@ LogCategory* categoryOf(FileCategory& file, TextRange categoryName) {
 
 LogLevel detail::statementLevel(std::atomic<LogLevel>& cache, const char* file) {
   auto restore = keepErrno();
-  return LoggerDB::cachedLevelForFile(cache, file);
+  try {
+    return LoggerDB::cachedLevelForFile(cache, file);
+  } catch (const std::bad_alloc&) {
+    return LogLevel::FATAL;
+  }
 }
 
 LogRecordBuilder::LogRecordBuilder(LogCategory* category, LogLevel level, TextRange fileName, uint32_t line,

@@ -9,6 +9,7 @@
 #include "tavrin/Exceptions.h"
 #include "tavrin/ScopeGuard.h"
 #include "tavrin/ThreadLocal.h"
+#include "tavrin/Try.h"
 #include "tavrin/container/SingleWriterFixedHashMap.h"
 #include "tavrin/logging/Log.h"
 
@@ -194,10 +195,12 @@ std::shared_ptr<RequestContext> RequestContext::copyWithRootId(const RequestCont
 void RequestContext::setContextData(RequestToken token, std::unique_ptr<ContextData> data) {
   if (!store(token, std::move(data), IfPresent::Clear)) return;
   static std::atomic<bool> warned{false};
-  if (!warned.exchange(true)) {
+  if (warned.exchange(true)) return;
+  // The write is done, whatever becomes of the warning.
+  captureTry([&] {
     TAVRIN_LOG(WARNING) << "Calling RequestContext::setContextData for " << token.getDebugString()
                         << " but it is already set";
-  }
+  });
 }
 
 bool RequestContext::setContextDataIfAbsent(RequestToken token, std::unique_ptr<ContextData> data) {
