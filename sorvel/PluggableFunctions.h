@@ -31,8 +31,8 @@ using InterceptorFrameworkMetadataStorage = util::TypeErasedStorage<1024>;
 }  // namespace sorvel
 
 // The functions of the library that a process may replace before their first use. Their defaults do nothing and give
-// nothing, except where it says otherwise. Most are defined beside their callers, whose headers have the types they need;
-// the others in PluggableFunctions.cpp.
+// nothing, except where it says otherwise. Most are defined beside their callers, whose headers have the types they
+// need; the others in PluggableFunctions.cpp.
 namespace sorvel::pluggable {
 
 template <typename Signature>

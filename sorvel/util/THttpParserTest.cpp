@@ -54,8 +54,8 @@ TEST(HttpParser, Responses) {
       {ok + "Transfer-Encoding: chunked\r\nContent-Length: 99\r\n\r\n5;ext=1\r\nhello\r\nC \r\n, wide "
             "world\r\n0\r\nlast: 1\r\n\r\n",
        "[hello, wide world]"},
-      {ok + "own: a\r\nTransfer-Encoding: chunked\r\n\r\n1\r\nx\r\n0\r\n\r\n" + ok + "Content-Length: 2\r\n\r\nhi" + ok +
-           "\r\n",
+      {ok + "own: a\r\nTransfer-Encoding: chunked\r\n\r\n1\r\nx\r\n0\r\n\r\n" + ok + "Content-Length: 2\r\n\r\nhi" +
+           ok + "\r\n",
        "[x]a[hi][]"},
       {ok + "nul\0: x\r\nContent-Length: 1\r\n\r\nx"s, "[x]"},
       {ok + "Transfer-Encoding: chunked\r\n\r\nhello\r\n", "throws Bad chunk size: hello"},
