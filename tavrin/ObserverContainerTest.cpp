@@ -150,7 +150,6 @@ TEST(ObserverContainerStore, APolicyRulesEachPass) {
 }
 
 TEST(ObserverContainerDeathTest, EventsDontNest) {
-  GTEST_FLAG_SET(death_test_style, "threadsafe");
   std::string trace;
   Object object;
   Container container(&object);

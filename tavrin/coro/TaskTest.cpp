@@ -160,7 +160,6 @@ TEST(AsyncGenerator, SeesTheTokenOfEachCall) {
 }
 
 TEST(AsyncGeneratorDeathTest, AskedAfterItsEnd) {
-  GTEST_FLAG_SET(death_test_style, "threadsafe");
   auto askTwice = [](bool cancelled) -> Task<void> {
     CancelSource source;
     if (cancelled) source.requestCancellation();

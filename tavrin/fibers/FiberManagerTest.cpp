@@ -286,7 +286,6 @@ int overflow(int depth) {
 }
 
 TEST(FiberDeathTest, MisuseEndsTheProcess) {
-  GTEST_FLAG_SET(death_test_style, "threadsafe");
   auto run = [](Function<void()> task, FiberManager::Options options = {}) {
     auto driver = std::make_shared<ManualLoopDriver>();
     FiberManager fibers(driver, options);

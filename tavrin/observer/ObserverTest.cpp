@@ -217,7 +217,6 @@ TEST(ObserverDeathTest, OnlyTheManagersThreadsRefresh) { EXPECT_DEATH(makeConsta
 
 // In a process of its own: the pool's size is read once, and the end of the process takes the threads along.
 TEST(ObserverDeathTest, APoolOfNoneIsOne) {
-  GTEST_FLAG_SET(death_test_style, "threadsafe");
   auto run = [] {
     FLAGS_observer_manager_pool_size = 0;
     SimpleObservable<int> source(1);
@@ -230,7 +229,6 @@ TEST(ObserverDeathTest, APoolOfNoneIsOne) {
 }
 
 TEST(ObserverDeathTest, CreatorsAndCallbacksMayExit) {
-  GTEST_FLAG_SET(death_test_style, "threadsafe");
   auto run = [](bool atOnce) {
     SimpleObservable<bool> ends(false);
     auto observer = makeObserver([ends = ends.getObserver()] {

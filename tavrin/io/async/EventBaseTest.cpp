@@ -328,7 +328,6 @@ TEST(EventBase, KnowsItsThread) {
 }
 
 TEST(EventBaseDeathTest, WrongThreadsEndTheProcess) {
-  GTEST_FLAG_SET(death_test_style, "threadsafe");
   auto withRunningLoop = [](Function<void(EventBase&)> action) {
     EventBase base;
     base.setName("driver");

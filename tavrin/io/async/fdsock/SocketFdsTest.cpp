@@ -67,7 +67,6 @@ TEST(SocketFds, SequenceNumbersWrapAround) {
 }
 
 TEST(SocketFdsDeathTest, FilesToSendWereNotReceived) {
-  GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_DEATH(SocketFds(SocketFds::ToSend{nullptr}).releaseReceived(), "Must be non NULL");
 }
 
