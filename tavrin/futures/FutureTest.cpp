@@ -230,5 +230,20 @@ TEST(Future, InnerFutureThatWasInterrupted) {
   EXPECT_TRUE(future.isReady());
 }
 
+// Or a chain that grows while it is worked off would keep them all.
+TEST(Future, WhatAnsweredInterruptsGoesWithTheResult) {
+  for (bool fails : {false, true}) {
+    Promise<int> promise;
+    auto held = std::make_shared<int>();
+    promise.setInterruptHandler([held](exception_wrapper) {});
+    auto future = promise.getSemiFuture().viaInlineExecutor().thenValue([&](int value) {
+      if (fails) throw std::runtime_error("failed");
+      return makeSemiFuture(value);
+    });
+    std::exchange(promise, {}).setValue(1);
+    EXPECT_EQ(held.use_count(), 1);
+  }
+}
+
 }  // namespace
 }  // namespace tavrin
