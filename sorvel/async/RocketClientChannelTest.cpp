@@ -129,6 +129,12 @@ struct RocketClientChannelTest : testing::Test {
     }
   }
   void call(const RpcOptions& options = {}) { send(Kind::SINGLE_REQUEST_SINGLE_RESPONSE, options); }
+  // As generated clients do.
+  void callOnLoop() {
+    RequestChannel::sendRequestOnLoop<Kind::SINGLE_REQUEST_SINGLE_RESPONSE>(
+        channel, {}, MethodMetadata({"method", 0, "", 0, ""}), {tavrin::IOBuf::copyBuffer("arguments")},
+        std::make_shared<transport::THeader>(), RequestClientCallbackHolder(new Call(*this)), nullptr);
+  }
   bool hear(std::string what) {
     heard.push_back(std::move(what));
     return true;
@@ -376,13 +382,15 @@ TEST_F(RocketClientChannelTest, WhatCannotBeSentFailsAtOnce) {
   }
   EXPECT_TRUE(channel->good());
 
-  call();
+  // Under way at once, though nobody runs the loop.
+  callOnLoop();
+  EXPECT_FALSE(channel->isDetachable());
   channel->closeNow();
   channel->closeNow();
   EXPECT_EQ(closed.count, 1);
   EXPECT_FALSE(channel->good());
   EXPECT_EQ(channel->getTransport(), nullptr);
-  EXPECT_TRUE(hearing(1)[0].ends_with("Client shutdown."));
+  EXPECT_THAT(std::exchange(heard, {}), testing::ElementsAre(testing::EndsWith("Client shutdown.")));
   for (Kind kind : kKinds) {
     send(kind);
     ASSERT_EQ(heard.size(), 1u);
@@ -453,9 +461,7 @@ TEST_F(RocketClientChannelTest, MovesToAnotherEventBaseAndOutlivesIt) {
   }
   EXPECT_EQ(channel->getEventBase(), nullptr);
   EXPECT_FALSE(channel->good());
-  RequestChannel::sendRequestOnLoop<Kind::SINGLE_REQUEST_SINGLE_RESPONSE>(
-      channel, {}, MethodMetadata({"method", 0, "", 0, ""}), {tavrin::IOBuf::copyBuffer("arguments")},
-      std::make_shared<transport::THeader>(), RequestClientCallbackHolder(new Call(*this)), nullptr);
+  callOnLoop();
   EXPECT_THAT(heard, testing::ElementsAre(testing::EndsWith("Destroying EventBase")));
 }
 
