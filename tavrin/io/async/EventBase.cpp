@@ -117,11 +117,12 @@ bool EventBase::Core::runLeftovers() {
   bool ran = wheel && wheel->dropAllTimeouts() > 0;
   ran |= preDestructionCallbacks->runAll();
   ran |= destructionCallbacks->runAll();
+  // The view's callbacks may hold the base, too.
+  if (view && !view->destructionCallbacks_->empty()) view->endWhenReleased();
   if (base.keepAliveCount() > 0) {
     base.runLoopOnce();
     return true;
   }
-  ran |= view && view->destructionCallbacks_->runAll();
   ran |= runPendingLoopCallbacks();
   while (queue.runBatch()) ran = true;
   return ran;

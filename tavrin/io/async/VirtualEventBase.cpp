@@ -33,7 +33,7 @@ std::future<void> VirtualEventBase::destroy() {
 
 void VirtualEventBase::endWhenReleased() {
   KeepAlive last(this);
-  release();
+  if (std::exchange(holdsItself_, false)) release();
 }
 
 void VirtualEventBase::runOnDestruction(EventBase::OnDestructionCallback& callback) {
@@ -68,12 +68,17 @@ void VirtualEventBase::keepAliveRelease() noexcept {
 }
 
 void VirtualEventBase::release() noexcept {
-  if (keepAlives_.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
-  if (base_.inRunningEventBaseThread()) {
-    end();
-  } else {
-    base_.runInLoopThreadAlwaysQueued([this] { end(); });
+  if (base_.inRunningEventBaseThread()) return releaseHere();
+  int64_t count = keepAlives_;
+  while (count > 1) {
+    if (keepAlives_.compare_exchange_weak(count, count - 1)) return;
   }
+  // The last one goes on the loop thread: what runs there until then may take and release others.
+  base_.runInLoopThreadAlwaysQueued([this] { releaseHere(); });
+}
+
+void VirtualEventBase::releaseHere() noexcept {
+  if (keepAlives_.fetch_sub(1, std::memory_order_acq_rel) == 1) end();
 }
 
 void VirtualEventBase::end() noexcept {

@@ -50,10 +50,11 @@ class VirtualEventBase : public TimeoutManager, public SequencedExecutor {
 
   // Without a keep-alive: the base's own view, which the base ends and destroys.
   VirtualEventBase(EventBase& base, Executor::KeepAlive keepAlive);
-  // For the base's own view: drops the view's hold on itself, and holds the base until the view has ended. Whoever
-  // holds the view after that makes it end once more.
+  // For the base's own view: drops the view's hold on itself, the first time, and holds the base until the view has
+  // ended. Whoever holds the view after that makes it end once more.
   void endWhenReleased();
   void release() noexcept;
+  void releaseHere() noexcept;
   void end() noexcept;
 
   EventBase& base_;
@@ -63,6 +64,7 @@ class VirtualEventBase : public TimeoutManager, public SequencedExecutor {
   std::exception_ptr failure_;  // the loop thread's
   std::promise<void> ended_;
   bool destroyCalled_ = false;
+  bool holdsItself_ = true;  // used for the base's own view only
 };
 
 }  // namespace tavrin

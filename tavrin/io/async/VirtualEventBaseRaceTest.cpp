@@ -138,11 +138,33 @@ TEST(VirtualEventBase, TheBasesOwnEndsWithIt) {
     base.registerDestructionCallback([&] {
       trace += 'c';
       // Late, but no reason to hang.
-      base.virtualEventBase().runOnDestruction([&] { trace += 'd'; });
+      base.virtualEventBase().runOnDestruction([&, keepAlive = Executor::KeepAlive(&base)] { trace += 'd'; });
       base.virtualEventBase().runAfterDelay([keepAlive = Executor::KeepAlive(&base)] {}, 3'600'000);
     });
   }
   EXPECT_EQ(trace, "abcd");
+  {
+    EventBase base;
+    base.registerDestructionCallback([&] {
+      VirtualEventBase& view = base.virtualEventBase();
+      view.runOnDestruction([&, keepAlive = Executor::KeepAlive(&base)] { trace += 'f'; });
+      view.add([&] { trace += 'e'; });
+    });
+  }
+  EXPECT_EQ(trace, "abcdef");
+}
+
+// After the last user let go on another thread, a function on the loop may still use it.
+TEST(VirtualEventBase, EndsOnce) {
+  ScopedEventBaseThread thread;
+  VirtualEventBase view(*thread.getEventBase());
+  std::future<void> ended;
+  thread.getEventBase()->runInLoopThreadAndWait([&] {
+    std::thread([&] { ended = view.destroy(); }).join();
+    Executor::KeepAlive(&view).reset();
+  });
+  thread.getEventBase()->runInLoopThreadAndWait([] {});  // a second end would end the process
+  ended.get();
 }
 
 }  // namespace
