@@ -187,12 +187,16 @@ TEST(IOBufQueueTest, PacksWholeElementsOfAtMost4096BytesInAll) {
     size_t count, size, linked;
   };
   for (Case c : {Case{10, 400, 0}, Case{11, 400, 1}, Case{12, 400, 2}, Case{1, 4097, 1}}) {
-    IOBufQueue queue;
-    queue.append(IOBuf::create(8192));
     auto chain = IOBuf::copyBuffer(std::string(c.size, 'a'));
     for (size_t i = 1; i < c.count; ++i) chain->appendChainAtTail(IOBuf::copyBuffer(std::string(c.size, 'a')));
+    IOBufQueue queue, copying;
+    queue.append(IOBuf::create(8192));
+    copying.append(IOBuf::create(8192));
+    copying.append(*chain, true);
     queue.append(std::move(chain), true);
     EXPECT_EQ(queue.front()->countChainElements(), 1 + c.linked) << c.count << " elements of " << c.size;
+    EXPECT_EQ(copying.front()->countChainElements(), 1 + c.linked) << c.count << " elements of " << c.size;
+    EXPECT_EQ(textOf(copying), std::string(c.count * c.size, 'a'));
   }
   IOBufQueue queue;
   queue.append(IOBuf::create(100));
