@@ -95,6 +95,13 @@ void AsyncLogWriter::cleanup() {
 // A fork and the writer's end may both want this: one joins the thread, and neither goes on while it writes. The lock
 // is free meanwhile.
 void AsyncLogWriter::stopThread(std::unique_lock<std::mutex>& lock) {
+  if (process_ != ::getpid()) {
+    // A fork that AtFork didn't see: only the parent has the thread, and those who wait.
+    std::construct_at(&thread_);
+    std::construct_at(&messageReady_);
+    std::construct_at(&progress_);
+    return;
+  }
   stopping_ = true;
   messageReady_.notify_one();
   progress_.wait(lock, [this] { return !running_; });

@@ -100,13 +100,14 @@ TEST(AsyncLogWriter, AForksChildDoesNotWaitForThreadsThatAreNotThere) {
   for (auto& thread : threads) thread.join();
 }
 
-// Where handlers of AtFork didn't run. A FATAL line flushes there too.
-TEST(AsyncLogWriter, AFlushWithoutTheThreadReturns) {
-  AsyncFileWriter writer(TextRange("/dev/null"));
+// Where handlers of AtFork didn't run. A FATAL line flushes there too, and exit() ends the writers.
+TEST(AsyncLogWriter, AFlushOrEndWithoutTheThreadReturns) {
+  std::optional<AsyncFileWriter> writer(TextRange("/dev/null"));
   pid_t child = ::fork();
   if (child == 0) {
     ::alarm(10);
-    writer.flush();
+    writer->flush();
+    writer.reset();
     ::_exit(0);
   }
   int status = -1;

@@ -4,7 +4,6 @@
 #include <array>
 #include <cstdlib>
 #include <exception>
-#include <set>
 #include <stdexcept>
 #include <utility>
 #include <vector>
@@ -143,13 +142,19 @@ LogCategory* LoggerDB::categoryForFile(FileCategory& file, TextRange categoryNam
 }
 
 uint64_t LoggerDB::flushHandlers() {
-  std::set<std::shared_ptr<LogHandler>> handlers;
+  HandlerSet handlers;
   {
     detail::SharedCategories lock(categoriesMutex_);
     for (auto& [name, category] : categories_) {
       for (auto& handler : category->handlers()) handlers.insert(std::move(handler));
     }
   }
+  flush(handlers);
+  detail::flushHandlerWriters();
+  return handlers.size();
+}
+
+void LoggerDB::flush(const HandlerSet& handlers) {
   for (auto& handler : handlers) {
     try {
       handler->flush();
@@ -159,8 +164,6 @@ uint64_t LoggerDB::flushHandlers() {
           fmt::format("log handler threw an error: {}", describeException(std::current_exception()).c_str()));
     }
   }
-  detail::flushHandlerWriters();
-  return handlers.size();
 }
 
 void LoggerDB::detachHandlers(bool keepDefault) {

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 #include <unordered_map>
 
@@ -53,7 +54,8 @@ class LoggerDB {
   void removeHandlerFactory(TextRange typeName);
 
   // An update changes what the configuration names; a reset takes all other categories back to their beginnings too.
-  // Both throw std::invalid_argument and then have changed nothing.
+  // Both throw std::invalid_argument and then have changed nothing. They return when all that was written to handlers
+  // which no category has any more is out.
   void applyConfigUpdate(const LoggingConfig& config);
   void applyConfigReset(const LoggingConfig& config);
   // Without the categories that are as they begin; and with them.
@@ -62,8 +64,11 @@ class LoggerDB {
 
   // Returns how many handlers there are. What replaced ones still have to write is waited for too.
   uint64_t flushHandlers();
-  // Forgets all handlers and factories.
-  void detachAllHandlers() { detachHandlers(false); }
+  // Forgets all handlers and factories. Returns when what was written to them is out.
+  void detachAllHandlers() {
+    detachHandlers(false);
+    flushHandlers();
+  }
 
   // At most 16, for good. Each says something for every record, or nothing; they run on the threads that log. Throws
   // std::length_error.
@@ -96,11 +101,13 @@ class LoggerDB {
  private:
   struct ProcessInstance;
   struct Application;
+  using HandlerSet = std::set<std::shared_ptr<LogHandler>>;
   using NamedHandlers = std::unordered_map<std::string, std::weak_ptr<LogHandler>>;
 
   static LoggerDB* create();
   void detachForExit();
   void detachHandlers(bool keepDefault);
+  static void flush(const HandlerSet& handlers);
 
   LogCategory& categoryLocked(TextRange name);
   LogCategory& createCategoryLocked(TextRange name, LogCategory& parent);

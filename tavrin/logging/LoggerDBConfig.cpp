@@ -20,9 +20,11 @@ template <typename... Args>
 
 }  // namespace
 
-// What a configuration works with until it is in force. It outlives the locks: whoever lets go of a handler last may
-// wait for its output.
+// What a configuration works with until it is in force. It outlives the locks, as its end waits for the output of
+// handlers: what is logged next must not come out before what they still have to write.
 struct LoggerDB::Application {
+  ~Application() { flush(unused); }
+
   // prepareHandlers() has made sure of the names.
   void setHandlers(LogCategory& category, const std::vector<std::string>& names) {
     LogCategory::Handlers chosen;
@@ -33,6 +35,7 @@ struct LoggerDB::Application {
   std::unordered_map<std::string, std::shared_ptr<LogHandler>> handlers;  // the living ones and the new ones
   std::unordered_map<std::shared_ptr<LogHandler>, std::shared_ptr<LogHandler>> replacements;  // old to new
   std::vector<LogCategory::Handlers> released;
+  HandlerSet unused;  // those that no category has any more
 };
 
 void LoggerDB::prepareHandlers(const LoggingConfig& config, Application& application) {
@@ -118,6 +121,12 @@ void LoggerDB::releaseUnusedHandlers(Application& application) {
   for (auto& [name, category] : categories_) {
     application.released.push_back(category->handlers());
     for (auto& handler : application.released.back()) attached.insert(handler.get());
+  }
+  for (auto& [old, replacement] : application.replacements) application.released.push_back({old});
+  for (auto& handlers : application.released) {
+    for (auto& handler : handlers) {
+      if (!attached.contains(handler.get())) application.unused.insert(handler);
+    }
   }
   NamedHandlers kept;
   for (auto& [name, handler] : application.handlers) {

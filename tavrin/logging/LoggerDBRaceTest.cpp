@@ -19,7 +19,9 @@ namespace {
 struct FullFileFactory : LogHandlerFactory {
   struct WriterFactory : StreamHandlerFactory::WriterFactory {
     std::shared_ptr<LogWriter> newWriter() override {
-      return FileWriterBuilder().newWriter(File(::open("/dev/full", O_WRONLY)));
+      FileWriterBuilder builder;
+      builder.acceptOption("max_buffer_size", "10000");  // whoever replaces a handler waits for what is buffered
+      return builder.newWriter(File(::open("/dev/full", O_WRONLY)));
     }
   };
   TextRange typeName() const override { return "full"; }

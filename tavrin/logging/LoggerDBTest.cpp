@@ -142,6 +142,26 @@ TEST(LoggerDB, HasOneFactoryOfAType) {
   EXPECT_EQ(messageOf([&] { db.removeHandlerFactory("test"); }), "no LogHandlerFactory for type \"test\" found");
 }
 
+// What is logged next must not overtake what they still have to write. Others may be stuck.
+TEST(LoggerDB, OnlyHandlersThatGoAreWaitedFor) {
+  LoggerDB db;
+  db.addHandlerFactory(std::make_unique<TestFactory>(), false);
+  std::vector<std::shared_ptr<LogHandler>> old;
+  auto flushes = [&] {
+    std::vector<int> counts;
+    for (auto& handler : old) counts.push_back(static_cast<TestLogHandler&>(*handler).flushes);
+    return counts;
+  };
+  const HandlerConfig test("test");
+  db.applyConfigUpdate(
+      {{{"a", test}, {"b", test}, {"c", test}}, {{"", withHandlers(LogLevel::INFO, {"a", "b", "c"})}}});
+  old = db.category("").handlers();
+  db.applyConfigUpdate({{{"a", test}}, {}});
+  EXPECT_THAT(flushes(), ElementsAre(1, 0, 0));
+  db.applyConfigReset({{}, {{"", withHandlers(LogLevel::INFO, {"c"})}}});
+  EXPECT_THAT(flushes(), ElementsAre(1, 1, 0));
+}
+
 TEST(LoggerDB, AWarningHandlerMayThrow) {
   static int warnings;
   warnings = 0;
