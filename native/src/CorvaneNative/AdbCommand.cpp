@@ -47,19 +47,23 @@ std::vector<char*> pointersTo(const std::vector<std::string>& texts) {
   return pointers;
 }
 
-// Empty when there is no such program. posix_spawnp() would look at the process's own variables.
+// Empty when there is no such program; where none may be run, one of those, so that the system says why.
+// posix_spawnp() would look at the process's own variables.
 std::string locate(const AdbProgram& adb) {
   if (adb.path.find('/') != std::string::npos) return adb.path;
   std::string folders = "/bin:/usr/bin";
   for (const std::string& variable : adb.environment) {
     if (variable.starts_with("PATH=")) folders = variable.substr(5);
   }
+  std::string denied;
   for (size_t start = 0, end; start <= folders.size(); start = end + 1) {
     end = std::min(folders.find(':', start), folders.size());
     std::string file = (end == start ? "." : folders.substr(start, end - start)) + "/" + adb.path;
-    if (::access(file.c_str(), X_OK) == 0 && !std::filesystem::is_directory(file)) return file;
+    if (::access(file.c_str(), F_OK) != 0 || std::filesystem::is_directory(file)) continue;
+    if (::access(file.c_str(), X_OK) == 0) return file;
+    denied = file;
   }
-  return "";
+  return denied;
 }
 
 class SpawnSettings {

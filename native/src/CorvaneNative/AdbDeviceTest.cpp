@@ -133,6 +133,8 @@ TEST(AdbDeviceTest, FindsAdbInTheFoldersItIsGivenOrTellsThatItIsMissing) {
   EXPECT_THAT(Device("adb", {"X=1", "PATH=/no::" + folder}).start(), testing::StartsWith("port "));
   EXPECT_EQ(Device("adb", {"PATH=/no:/"}).start(), "Starting adb: No such file or directory");
   EXPECT_EQ(Device("/no/adb").start(), "Starting /no/adb: No such file or directory");
+  std::filesystem::permissions(adb.path(), std::filesystem::perms::owner_read);
+  EXPECT_EQ(Device("adb", {"PATH=" + folder + ":/no"}).start(), "Starting adb: Permission denied");
 }
 
 TEST(AdbDeviceTest, KeepsItsPortAndAStartThatGoesOn) {

@@ -50,7 +50,11 @@ void MetricsSession::processMetrics(int32_t spacingMilliseconds, const SampleCal
   SampleCallback report = [&](int64_t time, const std::string& track, const std::string& process, double value) {
     if (running_) callback(time, track, process, value);
   };
-  for (;;) {
+  auto waiting = [this] {
+    std::lock_guard lock(mutex_);
+    return chunks_.size();
+  };
+  for (size_t left = waiting(); left > 0; --left) {
     std::string chunk;
     {
       std::lock_guard lock(mutex_);

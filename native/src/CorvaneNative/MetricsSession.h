@@ -29,8 +29,8 @@ class MetricsSession {
   // Any thread. From now on there are no samples, not even for a processMetrics() that is under way.
   void stop();
 
-  // One thread, the same always. The callback may throw, as TraceDecoder tells. Called from it, this does nothing: the
-  // call under way hands out everything.
+  // One thread, the same always. Hands out what waits when it is called; what comes meanwhile is the next call's. The
+  // callback may throw, as TraceDecoder tells. Called from it, this does nothing.
   void processMetrics(int32_t spacingMilliseconds, const SampleCallback& callback);
 
  private:

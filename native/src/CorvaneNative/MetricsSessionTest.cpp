@@ -113,6 +113,10 @@ TEST_F(MetricsSessionTest, TheCallbackMayStopThrowAndCallAgain) {
       send(traceOf({5, 6, 7}));
       EXPECT_THAT(process(), ElementsAre());
     }
+  });
+  EXPECT_THAT(times, ElementsAre(3, 4)) << "a call must not go on for as long as more arrives";
+  session->processMetrics(0, [&](int64_t time, auto&&...) {
+    times.push_back(time / 1'000'000);
     if (times.size() == 4) session->stop();
   });
   EXPECT_THAT(times, ElementsAre(3, 4, 5, 6));

@@ -33,7 +33,7 @@ class ConfiguredSession {
     config_ = std::move(config);
     return std::exchange(session_, nullptr);
   }
-  std::shared_ptr<Session> stop() {
+  std::shared_ptr<Session> letGo() {
     std::lock_guard lock(mutex_);
     return std::exchange(session_, nullptr);
   }
@@ -160,8 +160,8 @@ void ServiceSession::State::connect() {
 }
 
 void ServiceSession::State::disconnect() {
-  video.stop();
-  metrics.stop();
+  video.letGo();
+  metrics.letGo();
   connection_.reset();
 }
 
