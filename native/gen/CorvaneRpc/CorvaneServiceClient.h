@@ -26,10 +26,14 @@ class Client;
 
 // Calls the service on the device. Each call comes in several forms, which any thread may use unless they say
 // otherwise. Without options, a call has the default ones.
-//   heartbeat()            the callback is completed on the channel's loop thread, whatever happens; it may be null
+//   heartbeat()            the callback is completed on the channel's loop thread; when the loop is gone, on the
+//   caller's,
+//                          and also when the request can't be written: the call throws too. It may be null
 //   semifutureHeartbeat()  the future gives the result, or what went wrong; it runs nothing until it has an executor
 //   syncHeartbeat()        waits, and drives the channel's event base meanwhile if nobody else does. The thread that
-//                          does may only call on a fiber. The options receive the response's headers.
+//                          does may only call on a fiber. Several threads may only call so while somebody runs the
+//                          loop throughout: else one waits for ever, or the process ends. The options receive the
+//                          response's headers.
 //   recvHeartbeat()        reads the result out of what a callback received
 // All but the last throw when the request can't be written; nothing is sent then.
 template <>
