@@ -57,8 +57,6 @@ void CoreBase::setCallback(Continuation continuation, std::shared_ptr<RequestCon
 }
 
 void CoreBase::setResult(Executor::KeepAlive&& completing) {
-  // Or each relay of a long chain would keep the one before it.
-  if (InterruptRelay* relay = relayIn(interruptWord_.load(std::memory_order_acquire))) relay->setProducer(nullptr);
   State state = state_.load(std::memory_order_acquire);
   if (state == Start && state_.compare_exchange_strong(state, OnlyResult)) return;
   if ((state == OnlyCallback || state == OnlyCallbackAllowInline) && state_.compare_exchange_strong(state, Done)) {
@@ -193,13 +191,16 @@ void CoreBase::relayInterrupts() {
   relay->setProducer(InterruptHandler::Reference(handlerIn(before)));
 }
 
+void CoreBase::forgetProducer() {
+  if (InterruptRelay* relay = relayIn(interruptWord_.load(std::memory_order_acquire))) relay->setProducer(nullptr);
+}
+
 // The target takes the relay over, as it may be linked to a third core in turn.
 void CoreBase::handInterruptsTo(CoreBase& target) noexcept {
   InterruptRelay* relay = relayIn(interruptWord_.load(std::memory_order_acquire));
-  if (!relay) return;
+  if (!relay || target.resultAvailable()) return;
   try {
     relay->setProducer(nullptr);
-    if (target.resultAvailable()) return;
     relay->acquire();
     uintptr_t before = target.interruptWord_.exchange(reinterpret_cast<uintptr_t>(relay) | HasHandler);
     exception_wrapper reason;  // why the target itself was interrupted

@@ -104,6 +104,7 @@ struct Step {
     if (failure) input.emplaceException(std::move(*failure));
     Promise<Result> next = std::move(promise);
     auto outcome = callStep<gets, T, F>(std::move(function), executor, std::move(input));
+    if constexpr (kIsFuture<typename Returned<gets, T, F>::type>) Access::core(next)->forgetProducer();
     fulfil(next, std::move(executor), std::move(outcome));
   }
 

@@ -60,11 +60,11 @@ inline constexpr bool kIsFuture<Future<T>> = true;
 // The consumer's end of one result that has no executor yet. Functions deferred on it run on the executor given to
 // via(), or on the thread or fiber that waits in get().
 //
-// A chain whose functions run one inside another takes up to 1.5 KB of stack for each: keep it below 5,000 on a thread,
-// and below 40 on a fiber. Inline functions do so, and deferred ones except where a fiber waits for them in get(). What
-// returns no future takes less than half. An endless loop whose
-// functions return their next turn is no such chain. But something must be chained behind it from the start: otherwise
-// each turn stays in memory, and the end of a million of them overflows the stack.
+// A chain whose functions run one inside another takes up to 1.5 KB of stack for each, more with large results: keep it
+// below 5,000 on a thread, and below 40 on a fiber. Inline functions do so, and deferred ones except where a fiber
+// waits for them in get(). An endless loop whose functions return their next turn is no such chain. But something must
+// be chained behind it from the start: otherwise each turn stays in memory, and the end of a million of them overflows
+// the stack.
 template <typename T>
 class SemiFuture {
  public:
