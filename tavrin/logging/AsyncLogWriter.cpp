@@ -28,11 +28,7 @@ AsyncLogWriter::AsyncLogWriter() {
       },
       [this] { restartAfterFork(); },
       [this] {
-        // The parent writes them.
-        for (auto& queue : queues_) queue.clear();
-        bufferedBytes_ = discarded_ = 0;
-        // Who waited is not in this process, and would be waited for.
-        std::construct_at(&progress_);
+        forgetParent();
         restartAfterFork();
       });
 }
@@ -96,10 +92,7 @@ void AsyncLogWriter::cleanup() {
 // is free meanwhile.
 void AsyncLogWriter::stopThread(std::unique_lock<std::mutex>& lock) {
   if (process_ != ::getpid()) {
-    // A fork that AtFork didn't see: only the parent has the thread, and those who wait.
-    std::construct_at(&thread_);
-    std::construct_at(&messageReady_);
-    std::construct_at(&progress_);
+    forgetParent();  // AtFork didn't see the fork
     return;
   }
   stopping_ = true;
@@ -110,6 +103,16 @@ void AsyncLogWriter::stopThread(std::unique_lock<std::mutex>& lock) {
   lock.unlock();
   thread.join();
   lock.lock();
+}
+
+void AsyncLogWriter::forgetParent() {
+  // The parent writes them.
+  for (auto& queue : queues_) queue.clear();
+  bufferedBytes_ = discarded_ = 0;
+  // The thread and who waited are not in this process, and would be waited for.
+  std::construct_at(&thread_);
+  std::construct_at(&messageReady_);
+  std::construct_at(&progress_);
 }
 
 void AsyncLogWriter::startThread() {

@@ -51,6 +51,7 @@ class AsyncLogWriter : public LogWriter {
  private:
   void startThread();
   void stopThread(std::unique_lock<std::mutex>& lock);
+  void forgetParent();  // in a fork's child
   void writerLoop();
   void handOver(std::vector<std::string>& batch, size_t discarded);
   std::vector<std::string>& currentQueue() { return queues_[swaps_ & 1]; }

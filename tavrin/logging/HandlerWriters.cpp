@@ -6,6 +6,8 @@
 #include <thread>
 #include <utility>
 
+#include "tavrin/logging/StandardLogHandler.h"
+
 namespace tavrin::detail {
 namespace {
 
@@ -45,6 +47,14 @@ std::shared_ptr<LogWriter> ownHandlerWriter(std::shared_ptr<AsyncLogWriter> writ
               // It stays, and still writes everything.
             }
           }};
+}
+
+ReleasedHandlers::~ReleasedHandlers() {
+  for (auto& handler : handlers) {
+    auto* standard = dynamic_cast<StandardLogHandler*>(handler.get());
+    if (!standard) continue;
+    if (auto* writer = dynamic_cast<AsyncLogWriter*>(standard->writer().get())) writer->flush();
+  }
 }
 
 void flushHandlerWriters() {

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "tavrin/logging/AsyncLogWriter.h"
+#include "tavrin/logging/LogHandler.h"
 
 namespace tavrin::detail {
 
@@ -12,6 +14,13 @@ namespace tavrin::detail {
 
 // Owns the writer from now on. When the returned pointer and its copies are gone, it finishes and is destroyed.
 std::shared_ptr<LogWriter> ownHandlerWriter(std::shared_ptr<AsyncLogWriter> writer);
+
+// Handlers that are let go, with no lock held. Its end waits for what asynchronous ones still have to write: lines that
+// are logged next must not overtake it.
+struct ReleasedHandlers {
+  ~ReleasedHandlers();
+  std::vector<std::shared_ptr<LogHandler>> handlers;
+};
 
 // Returns when everything written to them before is out, also where the handler is gone.
 void flushHandlerWriters();

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdlib>
 #include <exception>
+#include <set>
 #include <stdexcept>
 #include <utility>
 #include <vector>
@@ -142,19 +143,13 @@ LogCategory* LoggerDB::categoryForFile(FileCategory& file, TextRange categoryNam
 }
 
 uint64_t LoggerDB::flushHandlers() {
-  HandlerSet handlers;
+  std::set<std::shared_ptr<LogHandler>> handlers;
   {
     detail::SharedCategories lock(categoriesMutex_);
     for (auto& [name, category] : categories_) {
       for (auto& handler : category->handlers()) handlers.insert(std::move(handler));
     }
   }
-  flush(handlers);
-  detail::flushHandlerWriters();
-  return handlers.size();
-}
-
-void LoggerDB::flush(const HandlerSet& handlers) {
   for (auto& handler : handlers) {
     try {
       handler->flush();
@@ -164,12 +159,14 @@ void LoggerDB::flush(const HandlerSet& handlers) {
           fmt::format("log handler threw an error: {}", describeException(std::current_exception()).c_str()));
     }
   }
+  detail::flushHandlerWriters();
+  return handlers.size();
 }
 
 void LoggerDB::detachHandlers(bool keepDefault) {
   // These go without the locks.
   decltype(factories_) factories;
-  std::vector<LogCategory::Handlers> released;
+  detail::ReleasedHandlers released;
 
   std::lock_guard handlersLock(handlersMutex_);
   factories.swap(factories_);
@@ -181,7 +178,7 @@ void LoggerDB::detachHandlers(bool keepDefault) {
       kept = category->handlers();
       std::erase_if(kept, [](auto& handler) { return handler->config() != defaultHandler(); });
     }
-    released.push_back(category->replaceHandlers(std::move(kept)));
+    for (auto& handler : category->replaceHandlers(std::move(kept))) released.handlers.push_back(std::move(handler));
   }
 }
 

@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
-#include <set>
 #include <string>
 #include <unordered_map>
 
@@ -54,8 +53,8 @@ class LoggerDB {
   void removeHandlerFactory(TextRange typeName);
 
   // An update changes what the configuration names; a reset takes all other categories back to their beginnings too.
-  // Both throw std::invalid_argument and then have changed nothing. They return when all that was written to handlers
-  // which no category has any more is out.
+  // Both throw std::invalid_argument and then have changed nothing. They wait for what asynchronous handlers that they
+  // replaced or removed still have to write, except on a writer's thread.
   void applyConfigUpdate(const LoggingConfig& config);
   void applyConfigReset(const LoggingConfig& config);
   // Without the categories that are as they begin; and with them.
@@ -64,11 +63,8 @@ class LoggerDB {
 
   // Returns how many handlers there are. What replaced ones still have to write is waited for too.
   uint64_t flushHandlers();
-  // Forgets all handlers and factories. Returns when what was written to them is out.
-  void detachAllHandlers() {
-    detachHandlers(false);
-    flushHandlers();
-  }
+  // Forgets all handlers and factories, and waits in the same way.
+  void detachAllHandlers() { detachHandlers(false); }
 
   // At most 16, for good. Each says something for every record, or nothing; they run on the threads that log. Throws
   // std::length_error.
@@ -101,13 +97,11 @@ class LoggerDB {
  private:
   struct ProcessInstance;
   struct Application;
-  using HandlerSet = std::set<std::shared_ptr<LogHandler>>;
   using NamedHandlers = std::unordered_map<std::string, std::weak_ptr<LogHandler>>;
 
   static LoggerDB* create();
   void detachForExit();
   void detachHandlers(bool keepDefault);
-  static void flush(const HandlerSet& handlers);
 
   LogCategory& categoryLocked(TextRange name);
   LogCategory& createCategoryLocked(TextRange name, LogCategory& parent);

@@ -8,6 +8,7 @@
 
 #include "tavrin/Exceptions.h"
 #include "tavrin/logging/CategoriesLock.h"
+#include "tavrin/logging/HandlerWriters.h"
 #include "tavrin/logging/LoggerDB.h"
 
 namespace tavrin {
@@ -20,11 +21,9 @@ template <typename... Args>
 
 }  // namespace
 
-// What a configuration works with until it is in force. It outlives the locks, as its end waits for the output of
-// handlers: what is logged next must not come out before what they still have to write.
+// What a configuration works with until it is in force. It outlives the locks: whoever lets go of a handler last may
+// wait for its output.
 struct LoggerDB::Application {
-  ~Application() { flush(unused); }
-
   // prepareHandlers() has made sure of the names.
   void setHandlers(LogCategory& category, const std::vector<std::string>& names) {
     LogCategory::Handlers chosen;
@@ -35,7 +34,7 @@ struct LoggerDB::Application {
   std::unordered_map<std::string, std::shared_ptr<LogHandler>> handlers;  // the living ones and the new ones
   std::unordered_map<std::shared_ptr<LogHandler>, std::shared_ptr<LogHandler>> replacements;  // old to new
   std::vector<LogCategory::Handlers> released;
-  HandlerSet unused;  // those that no category has any more
+  detail::ReleasedHandlers unused;  // those that no category has any more
 };
 
 void LoggerDB::prepareHandlers(const LoggingConfig& config, Application& application) {
@@ -125,7 +124,7 @@ void LoggerDB::releaseUnusedHandlers(Application& application) {
   for (auto& [old, replacement] : application.replacements) application.released.push_back({old});
   for (auto& handlers : application.released) {
     for (auto& handler : handlers) {
-      if (!attached.contains(handler.get())) application.unused.insert(handler);
+      if (!attached.contains(handler.get())) application.unused.handlers.push_back(handler);
     }
   }
   NamedHandlers kept;

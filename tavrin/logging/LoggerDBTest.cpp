@@ -1,11 +1,16 @@
 #include "tavrin/logging/LoggerDB.h"
 
+#include <chrono>
 #include <cstdlib>
+#include <functional>
 #include <stdexcept>
+#include <thread>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "tavrin/logging/AsyncLogWriter.h"
+#include "tavrin/logging/StandardLogHandler.h"
 #include "tavrin/logging/TestLogHandler.h"
 
 namespace tavrin {
@@ -142,24 +147,37 @@ TEST(LoggerDB, HasOneFactoryOfAType) {
   EXPECT_EQ(messageOf([&] { db.removeHandlerFactory("test"); }), "no LogHandlerFactory for type \"test\" found");
 }
 
-// What is logged next must not overtake what they still have to write. Others may be stuck.
-TEST(LoggerDB, OnlyHandlersThatGoAreWaitedFor) {
-  LoggerDB db;
-  db.addHandlerFactory(std::make_unique<TestFactory>(), false);
-  std::vector<std::shared_ptr<LogHandler>> old;
-  auto flushes = [&] {
-    std::vector<int> counts;
-    for (auto& handler : old) counts.push_back(static_cast<TestLogHandler&>(*handler).flushes);
-    return counts;
+struct SlowFactory : LogHandlerFactory {
+  struct Writer : AsyncLogWriter {
+    ~Writer() override { cleanup(); }
+    bool isTerminal() const override { return false; }
+    void writeBatch(std::vector<std::string>& batch, size_t) override {
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      written += batch.at(0);
+    }
   };
-  const HandlerConfig test("test");
-  db.applyConfigUpdate(
-      {{{"a", test}, {"b", test}, {"c", test}}, {{"", withHandlers(LogLevel::INFO, {"a", "b", "c"})}}});
-  old = db.category("").handlers();
-  db.applyConfigUpdate({{{"a", test}}, {}});
-  EXPECT_THAT(flushes(), ElementsAre(1, 0, 0));
-  db.applyConfigReset({{}, {{"", withHandlers(LogLevel::INFO, {"c"})}}});
-  EXPECT_THAT(flushes(), ElementsAre(1, 1, 0));
+  TextRange typeName() const override { return "slow"; }
+  std::shared_ptr<LogHandler> newHandler(const HandlerConfig::Options&) override {
+    return std::make_shared<StandardLogHandler>(HandlerConfig("slow"), nullptr, std::make_shared<Writer>());
+  }
+  static inline std::string written;
+};
+
+// What is logged next must not overtake what they still have to write.
+TEST(LoggerDB, HandlersThatGoAreWaitedFor) {
+  LoggerDB db;
+  db.addHandlerFactory(std::make_unique<SlowFactory>(), false);
+  const LoggingConfig config{{{"a", HandlerConfig("slow")}}, {{"", withHandlers(LogLevel::INFO, {"a"})}}};
+  const std::function<void()> changes[] = {[&] { db.applyConfigUpdate(config); }, [&] { db.applyConfigReset({}); },
+                                           [&] { db.detachAllHandlers(); }};
+  for (auto& change : changes) {
+    db.applyConfigUpdate(config);
+    auto handler = db.category("").handlers().at(0);  // as a thread that logs holds it
+    SlowFactory::written.clear();
+    static_cast<StandardLogHandler&>(*handler).writer()->write(std::string("x"), 0);
+    change();
+    EXPECT_EQ(SlowFactory::written, "x");
+  }
 }
 
 TEST(LoggerDB, AWarningHandlerMayThrow) {
