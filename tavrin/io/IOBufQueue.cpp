@@ -125,16 +125,9 @@ void IOBufQueue::append(std::unique_ptr<IOBuf>&& chain, bool pack, bool reuseTai
 }
 
 void IOBufQueue::append(const IOBuf& chain, bool pack, bool reuseTail) {
-  // What fits into the tail is copied as it is, unless it is the queue's own: that changes meanwhile.
-  size_t length = 0;
-  bool isOwn = false;
-  const IOBuf* element = &chain;
-  do {
-    length += element->length();
-    isOwn |= element == head_.get();
-    element = element->next();
-  } while (element != &chain);
-  if (!pack || isOwn || !head_ || head_->prev()->isSharedSingle() || length > std::min(room(), kPackBudget)) {
+  // What fits into the tail is copied at once. The chain may be this queue's own: it doesn't change before the next
+  // operation takes the bytes in.
+  if (!pack || !head_ || head_->prev()->isSharedSingle() || chain.totalChainLength() > std::min(room(), kPackBudget)) {
     return append(chain.clone(), pack, pack && reuseTail);
   }
   for (ByteRange bytes : chain) appendBytes(bytes.data(), bytes.size());

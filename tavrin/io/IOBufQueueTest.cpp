@@ -198,11 +198,13 @@ TEST(IOBufQueueTest, PacksWholeElementsOfAtMost4096BytesInAll) {
     EXPECT_EQ(copying.front()->countChainElements(), 1 + c.linked) << c.count << " elements of " << c.size;
     EXPECT_EQ(textOf(copying), std::string(c.count * c.size, 'a'));
   }
-  IOBufQueue queue;
-  queue.append(IOBuf::create(100));
-  auto other = queue.front()->clone();
-  queue.append(IOBuf::copyBuffer("a"), true);
-  EXPECT_EQ(queue.front()->countChainElements(), 2u) << "packed into a shared buffer";
+  for (bool copying : {false, true}) {
+    IOBufQueue queue;
+    queue.append(IOBuf::create(100));
+    auto other = queue.front()->clone(), added = IOBuf::copyBuffer("a");
+    copying ? queue.append(*added, true) : queue.append(std::move(added), true);
+    EXPECT_EQ(queue.front()->countChainElements(), 2u) << "packed into a shared buffer";
+  }
 }
 
 TEST(IOBufQueueTest, KeepsWritingIntoTheOldTailsRoom) {

@@ -91,7 +91,7 @@ EventBase::EventBase(bool measureLoopTime) : EventBase(settingsMeasuring(measure
 EventBase::EventBase(event_base* base, bool measureLoopTime) : EventBase(settingsOver(base, measureLoopTime)) {}
 
 // Whatever runs here may hand over more work, take keep-alives and store locals, so all of it is looked through again
-// until nothing is left. Only timers end at a fixed point: what is scheduled after they were cancelled never runs.
+// until nothing is left. Only timers end at a fixed point: what is scheduled after they were cancelled may never run.
 EventBase::~EventBase() {
   if (loopThreadOsId() != 0) TAVRIN_LOG(FATAL) << "EventBase " << this << " destroyed while a thread drives it";
   core_->strictLoopThread = false;

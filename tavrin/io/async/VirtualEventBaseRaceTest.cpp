@@ -1,5 +1,6 @@
 #include "tavrin/io/async/VirtualEventBase.h"
 
+#include <functional>
 #include <string>
 #include <thread>
 
@@ -144,14 +145,20 @@ TEST(VirtualEventBase, TheBasesOwnEndsWithIt) {
   }
   EXPECT_EQ(trace, "abcd");
   {
+    std::function<void(char)> addLate;
     EventBase base;
+    addLate = [&](char name) {
+      base.virtualEventBase().runOnDestruction([&, name, keepAlive = Executor::KeepAlive(&base)] {
+        trace += name;
+        if (name < 'h') base.registerDestructionCallback([&, name] { addLate(name + 1); });
+      });
+    };
     base.registerDestructionCallback([&] {
-      VirtualEventBase& view = base.virtualEventBase();
-      view.runOnDestruction([&, keepAlive = Executor::KeepAlive(&base)] { trace += 'f'; });
-      view.add([&] { trace += 'e'; });
+      addLate('f');
+      base.virtualEventBase().add([&] { trace += 'e'; });
     });
   }
-  EXPECT_EQ(trace, "abcdef");
+  EXPECT_EQ(trace, "abcdefgh");
 }
 
 // After the last user let go on another thread, a function on the loop may still use it.
