@@ -145,5 +145,5 @@ function end() {
   if (terminal) process.stdout.write('\x1b[?25h\n');
   native.clearAdbDevice();
 }
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, end); // SIGHUP: the terminal is closed
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, end); // SIGHUP: the terminal is closed
 if (options.seconds) timers.push(setTimeout(end, Number(options.seconds) * 1000));

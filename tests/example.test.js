@@ -18,10 +18,13 @@ test('the example mirrors a simulated device, and takes it along however it is e
       let output = '';
       for await (const text of example.stdout) {
         output += text;
-        if (!example.killed && /[1-9]\d* new pictures, .* frames: /.test(output)) example.kill(signal);
+        if (example.killed || !/[1-9]\d* new pictures, .* frames: /.test(output)) continue;
+        example.kill(signal);
+        setTimeout(() => example.kill(signal), 1); // npm passes on what the terminal has sent already
       }
       if (example.exitCode === null && example.signalCode === null) await once(example, 'exit');
-      assert.deepStrictEqual([example.exitCode, example.signalCode, fs.readdirSync(folder)], [0, null, []]);
+      // The second signal may come when all is done, and end the process.
+      assert.deepStrictEqual([example.exitCode ?? 0, fs.readdirSync(folder)], [0, []]);
     } finally {
       fs.rmSync(folder, { recursive: true });
     }
