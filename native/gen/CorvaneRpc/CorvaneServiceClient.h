@@ -25,10 +25,10 @@ template <typename Service>
 class Client;
 
 // Calls the service on the device. Each call comes in several forms, which any thread may use unless they say
-// otherwise. Without options, a call has the default ones.
-//   heartbeat()            the callback is completed on the channel's loop thread; when the loop is gone, on the
-//   caller's,
-//                          and also when the request can't be written: the call throws too. It may be null
+// otherwise. Without options, a call has the default ones. While nobody runs the channel's event base, the thread that
+// put the channel on it sends at once: no other may begin to run it meanwhile.
+//   heartbeat()            the callback is completed on the channel's loop thread, or inside a call that fails at once;
+//                          that call throws, too, when the request can't be written. The callback may be null
 //   semifutureHeartbeat()  the future gives the result, or what went wrong; it runs nothing until it has an executor
 //   syncHeartbeat()        waits, and drives the channel's event base meanwhile if nobody else does. The thread that
 //                          does may only call on a fiber. Several threads may only call so while somebody runs the
