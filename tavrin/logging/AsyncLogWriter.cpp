@@ -106,8 +106,8 @@ void AsyncLogWriter::stopThread(std::unique_lock<std::mutex>& lock) {
 }
 
 void AsyncLogWriter::forgetParent() {
-  // The parent writes them.
-  for (auto& queue : queues_) queue.clear();
+  // The parent writes them. Not freed here: its thread may have been about to do so.
+  for (auto& queue : queues_) std::construct_at(&queue);
   bufferedBytes_ = discarded_ = 0;
   // The thread and who waited are not in this process, and would be waited for.
   std::construct_at(&thread_);
