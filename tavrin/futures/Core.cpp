@@ -200,7 +200,6 @@ void CoreBase::handInterruptsTo(CoreBase& target) noexcept {
   InterruptRelay* relay = relayIn(interruptWord_.load(std::memory_order_acquire));
   if (!relay || target.resultAvailable()) return;
   try {
-    relay->setProducer(nullptr);
     relay->acquire();
     uintptr_t before = target.interruptWord_.exchange(reinterpret_cast<uintptr_t>(relay) | HasHandler);
     exception_wrapper reason;  // why the target itself was interrupted

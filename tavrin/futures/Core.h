@@ -58,7 +58,8 @@ class CoreBase {
   void copyInterruptHandler(const CoreBase& other) noexcept;
   // For a core that linkProxy() may come for, before others see it: its consumers' interrupts will follow the link.
   void relayInterrupts();
-  // For such a core, once the producer before it is done: else each relay of a long chain keeps the one before it.
+  // For such a core, before the link, once the producer before it is done: else each relay of a long chain keeps the
+  // one before it.
   void forgetProducer();
   // The target's result becomes this core's. Takes over the caller's attachments of both.
   void linkProxy(CoreBase& target);
