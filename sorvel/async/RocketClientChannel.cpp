@@ -74,11 +74,9 @@ class RocketClientChannel::EventBaseLink {
     return *created;
   }
 
-  // Whether this thread runs the base, or is the one given and nobody does.
-  bool isHereOrGone(std::thread::id userWithoutLoop = {}) {
+  bool isHereOrGone() {
     std::lock_guard lock(mutex_);
-    return !base_ || base_->inRunningEventBaseThread() ||
-           (userWithoutLoop == std::this_thread::get_id() && base_->isInLoopThread());
+    return !base_ || base_->inRunningEventBaseThread();
   }
   // Drops the function, on this thread, when the base is gone.
   void add(tavrin::Function<void()> function) {
@@ -100,8 +98,7 @@ RocketClientChannel::Ptr RocketClientChannel::newChannel(tavrin::AsyncTransport:
 std::shared_ptr<RocketClientChannel> RocketClientChannel::share(Ptr channel) {
   return {channel.release(), [](RocketClientChannel* released) {
             Ptr owned(released);
-            if (!released->loop_ || released->loop_->isHereOrGone()) return;
-            released->addToLoop([owned = std::move(owned)]() mutable { owned.reset(); });
+            if (!released->isOnLoop()) released->addToLoop([owned = std::move(owned)]() mutable { owned.reset(); });
           }};
 }
 
@@ -256,7 +253,7 @@ void RocketClientChannel::terminateInteraction(InteractionId id) {
 
 // ---- The connection
 
-bool RocketClientChannel::isOnLoop() const { return !loop_ || loop_->isHereOrGone(userWithoutLoop_); }
+bool RocketClientChannel::isOnLoop() const { return !loop_ || loop_->isHereOrGone(); }
 
 void RocketClientChannel::addToLoop(tavrin::Function<void()> function) {
   if (!loop_) return function();
@@ -266,7 +263,6 @@ void RocketClientChannel::addToLoop(tavrin::Function<void()> function) {
 void RocketClientChannel::attachEventBase(EventBase* base) {
   RocketClient::attachEventBase(*base);
   loop_ = EventBaseLink::to(*base);
-  userWithoutLoop_ = std::this_thread::get_id();
 }
 
 void RocketClientChannel::detachEventBase() {

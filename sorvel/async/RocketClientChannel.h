@@ -5,7 +5,6 @@
 #include <memory>
 #include <mutex>
 #include <string>
-#include <thread>
 #include <unordered_map>
 
 #include "sorvel/async/ClientChannel.h"
@@ -87,8 +86,6 @@ class RocketClientChannel final : public ClientChannel, private rocket::RocketCl
   bool takeInteractionToCreate(int64_t id);
 
   std::shared_ptr<EventBaseLink> loop_;  // null while detached
-  // The thread that put the channel on the loop. While nobody runs that, its calls are made at once.
-  std::thread::id userWithoutLoop_ = std::this_thread::get_id();
   std::chrono::milliseconds timeout_{60000};
   // Interactions that no request has named yet, with their names: the first one that does creates them. The mutex
   // guards the map; entries stay until the loop thread erases them.

@@ -382,9 +382,7 @@ TEST_F(RocketClientChannelTest, WhatCannotBeSentFailsAtOnce) {
   }
   EXPECT_TRUE(channel->good());
 
-  // Under way at once, though nobody runs the loop.
-  callOnLoop();
-  EXPECT_FALSE(channel->isDetachable());
+  call();
   channel->closeNow();
   channel->closeNow();
   EXPECT_EQ(closed.count, 1);
@@ -438,7 +436,9 @@ TEST_F(RocketClientChannelTest, TheFirstRequestOfAnInteractionCreatesIt) {
 
 TEST_F(RocketClientChannelTest, MovesToAnotherEventBaseAndOutlivesIt) {
   answer = [&](StreamId id) { server.answer(id, reply(), "data"); };
-  call();
+  // Another thread might begin to run the loop: the call waits for that.
+  callOnLoop();
+  EXPECT_TRUE(channel->isDetachable());
   hearing(1);
   ASSERT_TRUE(channel->isDetachable());
   channel->detachEventBase();

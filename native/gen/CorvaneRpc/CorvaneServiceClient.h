@@ -25,8 +25,7 @@ template <typename Service>
 class Client;
 
 // Calls the service on the device. Each call comes in several forms, which any thread may use unless they say
-// otherwise. Without options, a call has the default ones. While nobody runs the channel's event base, the thread that
-// put the channel on it sends at once: no other may begin to run it meanwhile.
+// otherwise. Without options, a call has the default ones.
 //   heartbeat()            the callback is completed on the channel's loop thread, or inside a call that fails at once;
 //                          that call throws, too, when the request can't be written. The callback may be null
 //   semifutureHeartbeat()  the future gives the result, or what went wrong; it runs nothing until it has an executor
@@ -36,6 +35,10 @@ class Client;
 //                          response's headers.
 //   recvHeartbeat()        reads the result out of what a callback received
 // All but the last throw when the request can't be written; nothing is sent then.
+//
+// While nobody runs the channel's event base, a call waits for somebody who does, or for the base's end: isDetachable()
+// doesn't count it, and closeNow() doesn't end it. Until it has ended, what its callback refers to must live, and the
+// channel must stay on that base.
 template <>
 class Client<CorvaneRpc::CorvaneService> : public GeneratedAsyncClient {
  public:
