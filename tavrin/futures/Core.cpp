@@ -201,14 +201,13 @@ void CoreBase::handInterruptsTo(CoreBase& target) noexcept {
   if (!relay || target.resultAvailable()) return;
   try {
     relay->acquire();
-    uintptr_t before = target.interruptWord_.exchange(reinterpret_cast<uintptr_t>(relay) | HasHandler);
     exception_wrapper reason;  // why the target itself was interrupted
-    if ((before & TagMask) == HasException) {
-      reason = unbox(before);
-    } else if (InterruptHandler* handler = handlerIn(before)) {
-      if (InterruptRelay* inner = handler->relay()) reason = inner->reason();
-      relay->setProducer(InterruptHandler::Reference(handler));
-    }
+    relay->setProducerFrom([&] {
+      uintptr_t before = target.interruptWord_.exchange(reinterpret_cast<uintptr_t>(relay) | HasHandler);
+      if ((before & TagMask) == HasException) reason = unbox(before);
+      if (InterruptRelay* inner = relayIn(before)) reason = inner->reason();
+      return InterruptHandler::Reference(handlerIn(before));
+    });
     if (reason) relay->handle(reason);
   } catch (...) {
     // Whoever interrupted is long gone, and the link must be made.

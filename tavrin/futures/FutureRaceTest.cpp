@@ -144,5 +144,23 @@ TEST(FutureRace, InterruptAgainstInnerFuture) {
       [](Chained& round) { round.future.raise(exception_wrapper(FutureTimeout())); });
 }
 
+// Also where that future is itself being linked to the next.
+TEST(FutureRace, InterruptAgainstLinksThatMeet) {
+  struct Links {
+    Promise<int> first, second, third;
+    Future<int> inner =
+        second.getSemiFuture().viaInlineExecutor().thenValue([this](int) { return third.getSemiFuture(); });
+    Future<int> outer = first.getSemiFuture().viaInlineExecutor().thenValue([this](int) { return std::move(inner); });
+    std::atomic<int> heard{0};
+    Links() {
+      third.setInterruptHandler([this](exception_wrapper) { ++heard; });
+    }
+    ~Links() { EXPECT_EQ(heard, 1); }
+  };
+  raceRounds<Links>(
+      20000, [](Links& round) { round.first.setValue(1); }, [](Links& round) { round.second.setValue(1); },
+      [](Links& round) { round.outer.raise(exception_wrapper(FutureTimeout())); });
+}
+
 }  // namespace
 }  // namespace tavrin

@@ -71,9 +71,16 @@ class InterruptRelay final : public InterruptHandler {
   explicit InterruptRelay(Reference producer) noexcept : producer_(std::move(producer)) {}
 
   void setProducer(Reference producer) {
+    setProducerFrom([&] { return std::move(producer); });
+  }
+  // The function answers the producer. Where it shows this relay to others, they can set only later ones.
+  template <typename F>
+  void setProducerFrom(F&& function) {
+    Reference producer;
     exception_wrapper reason;
     {
       std::lock_guard lock(mutex_);
+      producer = function();
       producer_.swap(producer);
       reason = reason_;
     }

@@ -30,6 +30,7 @@ int raceRounds(int rounds, Actions... actions) {
     }
   };
   std::vector<std::thread> threads;
+  threads.reserve(kThreads);
   (threads.emplace_back([&] { work(actions); }), ...);
   int i = 1;
   for (auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
