@@ -89,15 +89,14 @@ void HeapTimekeeper::Timeout::run(exception_wrapper reason) {
 
 void HeapTimekeeper::State::enqueue(Op::Type type, Timeout::Reference timeout) {
   ReadyFlag* wakeUp = mutex_.lockCombining([&]() -> ReadyFlag* {
-    if (stopping_) {
-      TAVRIN_CHECK(type == Op::Type::kCancel) << "after() called on a destroying HeapTimekeeper";
-      return nullptr;
-    }
+    if (stopping_) return nullptr;
     const bool early = type == Op::Type::kSchedule && timeout->deadline < wakeAt_;
     pending_.push_back({type, std::move(timeout)});
     return early || pending_.size() == kOperationsToWakeFor ? std::exchange(sleeper_, nullptr) : nullptr;
   });
   if (wakeUp) wakeUp->post();
+  // The timekeeper is being destroyed.
+  if (timeout && type == Op::Type::kSchedule) timeout->tryFulfill(Try<Unit>(exception_wrapper(FutureNoTimekeeper())));
 }
 
 void HeapTimekeeper::State::stop() {

@@ -46,7 +46,11 @@ TEST_P(TimekeeperTest, InterruptsAndDestruction) {
 
   auto dropped = std::make_unique<SemiFuture<Unit>>(timekeeper->after(1h));
   dropped.reset();
+  // Whoever tries again may ask while it ends.
+  auto again = timekeeper->after(1h).viaInlineExecutor().thenTry(
+      [keeper = timekeeper.get()](Try<Unit>&&) { return keeper->after(1h); });
   timekeeper.reset();
+  EXPECT_TRUE(std::move(again).semi().getTry().hasException<FutureNoTimekeeper>());
   EXPECT_TRUE(std::move(forEver).getTry().hasException<FutureNoTimekeeper>());
 }
 
