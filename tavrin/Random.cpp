@@ -1,7 +1,6 @@
 #include "tavrin/Random.h"
 
 #include <algorithm>
-#include <atomic>
 #include <bit>
 #include <cerrno>
 #include <cstring>
@@ -9,28 +8,18 @@
 
 #include <sys/random.h>
 
-#include "tavrin/detail/AtFork.h"
 #include "tavrin/logging/Log.h"
+#include "tavrin/system/ProcessId.h"
 
 namespace tavrin {
 namespace {
 
-// Raised in the child of a fork: it must not hand out the same bytes as its parent.
-std::atomic<uint64_t> forkEpoch{0};
-
 class BufferedRandomDevice {
  public:
-  BufferedRandomDevice() {
-    static const bool registered = [] {
-      detail::AtFork::addHandlers(nullptr, {}, {}, [] { forkEpoch.fetch_add(1, std::memory_order_relaxed); });
-      return true;
-    }();
-    static_cast<void>(registered);
-  }
-
   void read(uint8_t* data, size_t size) {
-    if (const uint64_t epoch = forkEpoch.load(std::memory_order_relaxed); epoch != epoch_) {
-      epoch_ = epoch;
+    // The child of a fork must not hand out the same bytes as its parent.
+    if (const pid_t process = cachedProcessId(); process != process_) {
+      process_ = process;
       unread_ = 0;
     }
     if (size >= sizeof buffer_) return Random::osRandomBytes(data, size);
@@ -51,7 +40,7 @@ class BufferedRandomDevice {
     unread_ -= size;
   }
 
-  uint64_t epoch_ = ~uint64_t{0};
+  pid_t process_ = 0;
   size_t unread_ = 0;  // bytes at the buffer's end
   uint8_t buffer_[128];
 };

@@ -37,6 +37,7 @@ class RandomBlocks {
 }  // namespace detail
 
 // The calling thread's fast generator, for samples and the like but not for secrets. All objects of a thread share it.
+// Its numbers repeat in a fork's child.
 class ThreadLocalPRNG {
  public:
   using result_type = uint32_t;

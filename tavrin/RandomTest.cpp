@@ -10,8 +10,6 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include "tavrin/detail/AtFork.h"
-
 namespace tavrin {
 namespace {
 
@@ -67,7 +65,7 @@ TEST(Random, AForkedProcessGetsBytesOfItsOwn) {
   ASSERT_EQ(::pipe(ends), 0);
   std::array<uint8_t, 16> ours, theirs;
   Random::secureBytes(ours.data(), ours.size());
-  const pid_t child = detail::AtFork::runFork([] { return ::fork(); });
+  const pid_t child = ::fork();
   if (child == 0) {
     Random::secureBytes(ours.data(), ours.size());
     ::_exit(::write(ends[1], ours.data(), ours.size()) == 16 ? 0 : 1);

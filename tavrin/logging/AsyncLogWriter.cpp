@@ -6,14 +6,23 @@
 
 #include <unistd.h>
 
+#include "tavrin/ScopeGuard.h"
 #include "tavrin/detail/AtFork.h"
 #include "tavrin/logging/LoggerDB.h"
+#include "tavrin/system/ProcessId.h"
 #include "tavrin/system/ThreadName.h"
 
 namespace tavrin {
 namespace {
 std::atomic<void (*)(size_t)> discardObserver{nullptr};
 constinit thread_local bool onWriterThread = false;
+
+// What a fork's child found waiting in a writer: kept, so that leak checkers find it.
+struct ParentsLines {
+  std::array<std::vector<std::string>, 2> queues;
+  ParentsLines* next = nullptr;
+};
+std::atomic<ParentsLines*> parentsLines{nullptr};
 }  // namespace
 
 AsyncLogWriter::AsyncLogWriter() {
@@ -55,6 +64,7 @@ size_t AsyncLogWriter::bufferLimit() const {
 }
 
 void AsyncLogWriter::write(std::string&& text, uint32_t flags) {
+  if (process_ != cachedProcessId()) return writeWithoutThread(std::move(text));
   std::lock_guard lock(mutex_);
   if (bufferedBytes_ >= bufferLimit_ && !(flags & kNeverDiscard)) {
     ++discarded_;
@@ -65,6 +75,18 @@ void AsyncLogWriter::write(std::string&& text, uint32_t flags) {
   queue.push_back(std::move(text));
   // The thread only waits for the first.
   if (queue.size() == 1) messageReady_.notify_one();
+}
+
+void AsyncLogWriter::writeWithoutThread(std::string&& text) {
+  if (onWriterThread) return;  // a warning about what is being written
+  // Not mutex_: the parent's thread may have held that.
+  static std::mutex oneAtATime;
+  std::lock_guard lock(oneAtATime);
+  onWriterThread = true;
+  auto leave = makeGuard([] { onWriterThread = false; });
+  std::vector<std::string> batch;
+  batch.push_back(std::move(text));
+  writeBatch(batch, 0);
 }
 
 void AsyncLogWriter::flush() {
@@ -107,7 +129,8 @@ void AsyncLogWriter::stopThread(std::unique_lock<std::mutex>& lock) {
 
 void AsyncLogWriter::forgetParent() {
   // The parent writes them. Not freed here: its thread may have been about to do so.
-  for (auto& queue : queues_) std::construct_at(&queue);
+  auto* kept = new ParentsLines{std::move(queues_)};
+  kept->next = parentsLines.exchange(kept);
   bufferedBytes_ = discarded_ = 0;
   // The thread and who waited are not in this process, and would be waited for.
   std::construct_at(&thread_);

@@ -17,7 +17,8 @@
 namespace tavrin {
 
 // Queues messages for a thread of its own, "log_writer", so that nobody who logs waits for output. When more than the
-// buffer's limit is waiting, further messages are dropped and counted.
+// buffer's limit is waiting, further messages are dropped and counted. The child of a fork that AtFork didn't see has
+// no such thread: there, who logs writes.
 //
 // A subclass says where they go, and calls cleanup() first thing in its destructor.
 class AsyncLogWriter : public LogWriter {
@@ -28,8 +29,8 @@ class AsyncLogWriter : public LogWriter {
 
   void write(std::string&& text, uint32_t flags) override;
   void write(TextRange text, uint32_t flags) override { write(text.str(), flags); }
-  // Waits for nothing on the thread of any writer, as two that warn might wait for each other; nor in the child of a
-  // fork that AtFork didn't see, where there is no thread.
+  // Waits for nothing on the thread of any writer, as two that warn might wait for each other; nor in a child
+  // without the thread.
   void flush() override;
 
   // In bytes. One message may go over it.
@@ -45,13 +46,15 @@ class AsyncLogWriter : public LogWriter {
  protected:
   AsyncLogWriter();
 
-  // On the writer's thread, or in cleanup(). `discarded` messages were dropped since the last batch. Must not flush.
+  // On the writer's thread, in cleanup() or, without the thread, in write(). `discarded` messages were dropped since
+  // the last batch. Must not flush.
   virtual void writeBatch(std::vector<std::string>& batch, size_t discarded) = 0;
 
  private:
   void startThread();
   void stopThread(std::unique_lock<std::mutex>& lock);
   void forgetParent();  // in a fork's child
+  void writeWithoutThread(std::string&& text);
   void writerLoop();
   void handOver(std::vector<std::string>& batch, size_t discarded);
   std::vector<std::string>& currentQueue() { return queues_[swaps_ & 1]; }

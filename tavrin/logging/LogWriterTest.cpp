@@ -2,6 +2,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstddef>
+#include <cstdlib>
 #include <memory>
 #include <optional>
 #include <string>
@@ -101,19 +102,25 @@ TEST(AsyncLogWriter, AForksChildDoesNotWaitForThreadsThatAreNotThere) {
   for (auto& thread : threads) thread.join();
 }
 
-// Where handlers of AtFork didn't run. A FATAL line flushes there too, and exit() ends the writers.
-TEST(AsyncLogWriter, AFlushOrEndWithoutTheThreadReturns) {
-  std::optional<AsyncFileWriter> writer(TextRange("/dev/null"));
-  pid_t child = ::fork();
-  if (child == 0) {
-    ::alarm(10);
+// Where handlers of AtFork didn't run. A FATAL line flushes there too, and exit() ends the writers; a leak checker then
+// finds nothing lost.
+TEST(AsyncLogWriterDeathTest, WithoutTheThreadAForksChildWritesItself) {
+  auto run = [] {
+    std::optional<AsyncFileWriter> writer(File(STDERR_FILENO, false));
+    writer->write(std::string("parent\n"), 0);
     writer->flush();
-    writer.reset();
-    ::_exit(0);
-  }
-  int status = -1;
-  ::waitpid(child, &status, 0);
-  EXPECT_EQ(status, 0);
+    if (::fork() == 0) {
+      ::alarm(10);
+      writer->write(std::string("child\n"), 0);
+      writer->flush();
+      writer.reset();
+      std::exit(0);
+    }
+    int status = -1;
+    ::wait(&status);
+    std::exit(status == 0 ? 0 : 1);
+  };
+  EXPECT_EXIT(run(), testing::ExitedWithCode(0), "parent\nchild\n");
 }
 
 TEST(AsyncLogWriter, WithoutAThreadThereIsNone) {

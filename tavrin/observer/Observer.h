@@ -18,7 +18,8 @@
 //   Observer<int> sum = makeObserver([a, b] { return **a + **b; });
 //   int now = **sum;
 //
-// What a creator reads, it depends on. It runs once at once, then on threads of the library.
+// What a creator reads, it depends on. It runs once at once, then on threads of the library. A fork's child hasn't
+// those: values no longer change there.
 namespace tavrin::observer {
 
 // A value as it was at one moment. It stays as it is while the observer moves on.

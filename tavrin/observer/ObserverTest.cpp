@@ -6,6 +6,8 @@
 
 #include <gflags/gflags.h>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "tavrin/Singleton.h"
 #include "tavrin/observer/SimpleObservable.h"
@@ -250,6 +252,23 @@ TEST(ObserverDeathTest, CreatorsAndCallbacksMayExit) {
   };
   EXPECT_EXIT(callback(), testing::ExitedWithCode(0), "");
   for (bool atOnce : {false, true}) EXPECT_EXIT(run(atOnce), testing::ExitedWithCode(0), "");
+}
+
+// It hasn't the threads.
+TEST(ObserverDeathTest, AForksChildMayExit) {
+  auto run = [] {
+    SimpleObservable<int> source(1);
+    auto observer = source.getObserver();
+    settle();
+    if (::fork() == 0) {
+      ::alarm(10);
+      std::exit(0);
+    }
+    int status = -1;
+    ::wait(&status);
+    std::exit(status == 0 ? 0 : 1);
+  };
+  EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

@@ -7,6 +7,8 @@
 #include <utility>
 #include <vector>
 
+#include <unistd.h>
+
 #include "tavrin/Exceptions.h"
 #include "tavrin/Flags.h"
 #include "tavrin/ScopeGuard.h"
@@ -143,6 +145,7 @@ class ObserverManager::UpdatesManager {
  private:
   static const Singleton<UpdatesManager> registration_;
 
+  const pid_t process_ = ::getpid();
   CurrentQueue current_;
   NextQueue next_;
 };
@@ -150,7 +153,8 @@ class ObserverManager::UpdatesManager {
 const Singleton<ObserverManager::UpdatesManager> ObserverManager::UpdatesManager::registration_ =
     Singleton<UpdatesManager>(nullptr, [](UpdatesManager* manager) {
       // exit() in a creator or a callback: the threads can't end before that returns, so they end with the process.
-      if (!inManagerThread()) delete manager;
+      // In a fork's child they aren't there.
+      if (!inManagerThread() && manager->process_ == ::getpid()) delete manager;
     }).shouldEagerLoadOnReenable();
 
 ObserverManager& ObserverManager::getInstance() {
