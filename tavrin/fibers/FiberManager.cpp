@@ -73,7 +73,12 @@ void FiberManager::runFibers() {
   isLoopScheduled_ = true;
 
   remoteReady_.forEach(remoteReady_.takeAllOldestFirst(), [this](Fiber& fiber) { readyFibers_.push_back(fiber); });
-  remoteTasks_.forEach(remoteTasks_.takeAllOldestFirst(), [this](RemoteTask& task) { startTask(task); });
+  RemoteTask* tasks = remoteTasks_.takeAllOldestFirst();
+  // What these and the tasks wake comes last.
+  auto ready = std::move(readyFibers_);
+  while (Fiber* fiber = ready.pop_front()) runFiber(*fiber);
+  // Each gets its fiber only now: one that doesn't wait leaves it to the next.
+  remoteTasks_.forEach(tasks, [this](RemoteTask& task) { runFiber(startTask(task)); });
   while (Fiber* fiber = readyFibers_.pop_front()) runFiber(*fiber);
 
   isLoopScheduled_ = false;
@@ -81,7 +86,7 @@ void FiberManager::runFibers() {
   getCurrentFiberManager() = outer;
 }
 
-void FiberManager::startTask(RemoteTask& remote) {
+Fiber& FiberManager::startTask(RemoteTask& remote) {
   std::unique_ptr<RemoteTask> task(&remote);
   Fiber& fiber = takeFiber();
   fiber.task_ = std::move(task->function);
@@ -90,7 +95,7 @@ void FiberManager::startTask(RemoteTask& remote) {
   fiber.measuresTime_ = !executionObservers_.empty();
   fiber.runningTime_ = {};
   fiber.state_ = Fiber::State::Ready;
-  readyFibers_.push_back(fiber);
+  return fiber;
 }
 
 void FiberManager::swapThreadState(Fiber& fiber) {

@@ -22,7 +22,8 @@
 namespace tavrin::fibers {
 
 // Runs what is added to it on fibers: tasks may wait for a baton or a future in the middle, and the thread goes on with
-// other work meanwhile. Everything but add() belongs to the driver's loop thread; so does the destruction, which
+// other work meanwhile. The loop's timers and functions have their turn when no fiber is ready: fibers that keep waking
+// each other hold them up. Everything but add() belongs to the driver's loop thread; so does the destruction, which
 // doesn't wait: tasks that haven't ended by then never do, and what they hold is lost. None may be waiting for a remote
 // call or a future then, which would write into the stack that is gone when it completes.
 class FiberManager : public Executor {
@@ -129,7 +130,7 @@ class FiberManager : public Executor {
   size_t noteStackUse(size_t use) noexcept { return stackHighWater_ = std::max(stackHighWater_, use); }
 
   Fiber& takeFiber();
-  void startTask(RemoteTask& task);
+  Fiber& startTask(RemoteTask& task);
   void runFiber(Fiber& fiber);
   static void swapThreadState(Fiber& fiber);
   template <typename Tell>

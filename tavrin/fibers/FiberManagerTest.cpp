@@ -85,7 +85,22 @@ TEST_F(FiberManagerTest, ExceptionsGoToTheHandler) {
   fibers->add([&] { log += ", next"; });
   driver->run();
   EXPECT_EQ(log, "running Fiber func_/resultFunc_: std::runtime_error: lost, next");
-  EXPECT_EQ(fibers->allocatedFiberCount(), 2u);
+  EXPECT_EQ(fibers->allocatedFiberCount(), 1u);  // one after another
+}
+
+TEST_F(FiberManagerTest, AFiberThatIsReadyAgainLetsOthersBegin) {
+  struct Again final : ParkedStep {
+    void run(Fiber& fiber) noexcept override { fiber.resume(); }
+  } again;
+  auto yield = [&] { fibers->activeFiber()->suspendWithState(Fiber::State::Awaiting, again); };
+  bool begun = false;
+  fibers->add([&] {
+    yield();
+    EXPECT_TRUE(begun);
+  });
+  fibers->add([&] { begun = true; });
+  driver->run();
+  EXPECT_TRUE(begun);
 }
 
 // Whoever waits second hears of it, and the fiber lives on.
