@@ -1,7 +1,7 @@
 #pragma once
 
 #include <memory>
-#include <vector>
+#include <set>
 
 #include "tavrin/logging/AsyncLogWriter.h"
 #include "tavrin/logging/LogHandler.h"
@@ -19,7 +19,7 @@ std::shared_ptr<LogWriter> ownHandlerWriter(std::shared_ptr<AsyncLogWriter> writ
 // are logged next must not overtake it.
 struct ReleasedHandlers {
   ~ReleasedHandlers();
-  std::vector<std::shared_ptr<LogHandler>> handlers;
+  std::set<std::shared_ptr<LogHandler>> handlers;
 };
 
 // Returns when everything written to them before is out, also where the handler is gone.

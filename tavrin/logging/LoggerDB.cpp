@@ -178,7 +178,7 @@ void LoggerDB::detachHandlers(bool keepDefault) {
       kept = category->handlers();
       std::erase_if(kept, [](auto& handler) { return handler->config() != defaultHandler(); });
     }
-    for (auto& handler : category->replaceHandlers(std::move(kept))) released.handlers.push_back(std::move(handler));
+    for (auto& handler : category->replaceHandlers(std::move(kept))) released.handlers.insert(std::move(handler));
   }
 }
 

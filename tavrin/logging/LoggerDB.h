@@ -23,8 +23,8 @@ struct ContextCallbackList;
 // All log categories, and the handlers that configurations gave them. Any thread may use it, handlers included.
 //
 // Locks are taken in this order: handlersMutex_, categoriesMutex_, a category's own. Handlers are called, and let go
-// of, with none of them held. A fork's child may log, but should leave through _exit(): locks that other threads held
-// stay taken there.
+// of, with none of them held. A fork's child may log where the process had one thread, those of asynchronous handlers
+// aside. Locks that other threads held stay taken there for ever: such a child should leave through _exit().
 class LoggerDB {
  public:
   // The process's own. The first request makes it and sets it up to write INFO and above to standard error. It is never

@@ -124,7 +124,7 @@ void LoggerDB::releaseUnusedHandlers(Application& application) {
   for (auto& [old, replacement] : application.replacements) application.released.push_back({old});
   for (auto& handlers : application.released) {
     for (auto& handler : handlers) {
-      if (!attached.contains(handler.get())) application.unused.handlers.push_back(handler);
+      if (!attached.contains(handler.get())) application.unused.handlers.insert(handler);
     }
   }
   NamedHandlers kept;

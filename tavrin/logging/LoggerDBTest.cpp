@@ -151,6 +151,10 @@ struct SlowFactory : LogHandlerFactory {
   struct Writer : AsyncLogWriter {
     ~Writer() override { cleanup(); }
     bool isTerminal() const override { return false; }
+    void flush() override {
+      ++flushes;
+      AsyncLogWriter::flush();
+    }
     void writeBatch(std::vector<std::string>& batch, size_t) override {
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
       written += batch.at(0);
@@ -161,22 +165,26 @@ struct SlowFactory : LogHandlerFactory {
     return std::make_shared<StandardLogHandler>(HandlerConfig("slow"), nullptr, std::make_shared<Writer>());
   }
   static inline std::string written;
+  static inline int flushes;
 };
 
-// What is logged next must not overtake what they still have to write.
+// What is logged next must not overtake what they still have to write. Once for all their categories is enough.
 TEST(LoggerDB, HandlersThatGoAreWaitedFor) {
   LoggerDB db;
   db.addHandlerFactory(std::make_unique<SlowFactory>(), false);
-  const LoggingConfig config{{{"a", HandlerConfig("slow")}}, {{"", withHandlers(LogLevel::INFO, {"a"})}}};
+  const CategoryConfig category = withHandlers(LogLevel::INFO, {"a"});
+  const LoggingConfig config{{{"a", HandlerConfig("slow")}}, {{"", category}, {"x", category}}};
   const std::function<void()> changes[] = {[&] { db.applyConfigUpdate(config); }, [&] { db.applyConfigReset({}); },
                                            [&] { db.detachAllHandlers(); }};
   for (auto& change : changes) {
     db.applyConfigUpdate(config);
     auto handler = db.category("").handlers().at(0);  // as a thread that logs holds it
     SlowFactory::written.clear();
+    SlowFactory::flushes = 0;
     static_cast<StandardLogHandler&>(*handler).writer()->write(std::string("x"), 0);
     change();
     EXPECT_EQ(SlowFactory::written, "x");
+    EXPECT_EQ(SlowFactory::flushes, 1);
   }
 }
 
