@@ -70,6 +70,10 @@ TEST_F(FileTest, OwnsADescriptor) {
   EXPECT_THAT(
       [&] { File(target.native() + "/none", 0, 0); },
       ThrowsMessage<std::system_error>(AllOf(StartsWith("open(\"" + target.native()), HasSubstr(", 0, 00) failed"))));
+}
+
+// Without the folder, which the processes that die would leave behind.
+TEST(FileDeathTest, RefusesWhatIsNoDescriptor) {
   EXPECT_DEATH(File(-2, false), "fd must be -1 or non-negative");
   EXPECT_DEATH(File(-1, true), "cannot own -1");
 }
