@@ -15,6 +15,8 @@
 //   {index.key:field}    the index may be missing everywhere: the arguments are then taken in turn
 //   field: [[fill]align][sign][#][0][width | *[index of the width]][,][.precision[.]][presentation]
 //   align: < > ^, and = for fill between the sign and the digits;  {{ and }} stand for { and }
+// Numbers with a point have all their digits with 'g' and without a presentation: there, the precision only decides
+// when the exponent is written.
 namespace tavrin {
 
 // A bad format string, or a field that doesn't fit its argument.
@@ -74,8 +76,7 @@ void formatIntegerArg(const T& value, FormatFieldSpec& field, std::string& out);
 void formatStringArg(TextRange text, FormatFieldSpec& field, std::string& out);
 // A null pointer reads "(null)".
 void formatCStringArg(const char* text, FormatFieldSpec& field, std::string& out);
-// The number's text and how many of its characters are the sign. Without a precision, the shortest text that reads back
-// as the same number.
+// The number's text and how many of its characters are the sign.
 void formatDoubleText(double value, basic_tvstring& text, int& prefixLength, FormatFieldSpec& field);
 
 namespace detail {

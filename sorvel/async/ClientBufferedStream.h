@@ -90,7 +90,7 @@ class ClientBufferedStream {
   explicit operator bool() const { return streamBridge_ != nullptr; }
 
   // The callback gets each element as a Try<T> on the executor, in order; an exception or an empty Try is the last one.
-  // When it throws, the stream has been cancelled.
+  // It must not throw: the stream is cancelled then, and on an event base the process ends.
   template <typename Callback>
   Subscription subscribe(tavrin::Executor::KeepAlive executor, Callback&& callback) && {
     TAVRIN_CHECK_EQ(bufferOptions_.memSize, 0) << "MemoryBufferSize only supported by AsyncGenerator subscription";

@@ -43,6 +43,7 @@ class RpcOptions {
   bool getChecksumEnabled() const { return enableChecksum_; }
 
   RpcOptions& setChunkBufferSize(int32_t chunkSize);
+  // ClientBufferedStream::subscribe() can't be used then.
   RpcOptions& setMemoryBufferSize(uint64_t targetBytes, int32_t initialChunks, int32_t maxChunks = INT32_MAX);
   int32_t getChunkBufferSize() const { return bufferOptions_.chunkSize; }
   const BufferOptions& getBufferOptions() const { return bufferOptions_; }

@@ -85,6 +85,7 @@ class SemiFuture {
 
   static SemiFuture makeEmpty() { return SemiFuture(static_cast<futures::detail::Core<T>*>(nullptr)); }
   bool valid() const noexcept { return core_ != nullptr; }
+  // Stays false while the last function deferred has no executor.
   bool isReady() const;
 
   // What follows consumes the future; FutureInvalid when it is empty, FutureAlreadyContinued the second time.
@@ -121,7 +122,7 @@ class SemiFuture {
   futures::detail::Core<T>* core_;
 };
 
-// The same bound to an executor, which runs the functions chained on it.
+// The same bound to an executor, which runs the functions chained on it. It holds the executor until it is destroyed.
 template <typename T>
 class Future {
  public:

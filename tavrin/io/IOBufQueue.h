@@ -54,6 +54,7 @@ class IOBufQueue {
 
   // `pack` copies small data into the last buffer's free room; `reuseTail` keeps that room for what follows.
   void append(std::unique_ptr<IOBuf>&& chain, bool pack = false, bool reuseTail = false);
+  // What is packed shows in the chain that front() gave after the queue's next operation.
   void append(const IOBuf& chain, bool pack = false, bool reuseTail = false);
   void append(IOBuf&& chain, bool pack = false, bool reuseTail = false);
   void append(IOBufQueue&& other, bool pack = false, bool reuseTail = false);

@@ -138,6 +138,7 @@ class AsyncTransport : public DelayedDestruction, public AsyncSocketBase, public
   virtual void shutdownWrite() = 0;
   virtual void shutdownWriteNow() = 0;
 
+  // False once one direction is shut down.
   virtual bool good() const = 0;
   virtual bool readable() const = 0;
   virtual bool writable() const { return good(); }

@@ -21,7 +21,7 @@ class EventBaseLocalBase;
 class VirtualEventBase;
 
 // Runs events, timers and functions on the one thread that drives it. Functions may be handed to it from any thread;
-// everything else belongs to the loop thread, or to any single thread while no loop runs.
+// everything else belongs to the loop thread, or to any single thread while no loop runs. The functions must not throw.
 class EventBase : public TimeoutManager,
                   public DrivableExecutor,
                   public IOExecutor,
@@ -93,6 +93,7 @@ class EventBase : public TimeoutManager,
 
   // Driving. Each answers true when the loop ended normally.
   bool runLoop();
+  // Waits for an event unless told EVLOOP_NONBLOCK.
   bool runLoopOnce(int flags = 0);
   bool runLoopIgnoringKeepAlive();
   // Until terminateLoopSoon().
