@@ -2,10 +2,6 @@
 'use strict';
 // Mirrors a device's screen in the terminal: beside it stands what it showed two seconds ago, beneath it the newest
 // counters. Without a terminal: a line a second.
-//
-//   npm start                                    a device that is simulated on this machine
-//   npm start -- --adb ADB --service BINARY --serial SERIAL     a real one
-//   npm start -- --seconds 10                    ends by itself
 const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
@@ -14,16 +10,23 @@ const { parseArgs } = require('node:util');
 const root = path.join(__dirname, '..');
 const native = require(process.env.NATIVE_ADDON ?? path.join(root, 'build/release/native/Native.node'));
 
-const { values: options } = parseArgs({
-  options: {
-    adb: { type: 'string' },
-    service: { type: 'string' },
-    serial: { type: 'string' },
-    seconds: { type: 'string' },
-  },
-});
+const use = `npm start                                                  a device that is simulated on this machine
+npm start -- --adb ADB --service BINARY --serial SERIAL    a real one
+npm start -- --seconds 10                                  ends by itself`;
 
-if (!options.adb) {
+function readOptions() {
+  const type = 'string';
+  try {
+    return parseArgs({ options: { adb: { type }, service: { type }, serial: { type }, seconds: { type } } }).values;
+  } catch {
+    console.error(use);
+    process.exit(2);
+  }
+}
+
+const options = readOptions();
+const missing = ['adb', 'service', 'serial'].filter((name) => !options[name]);
+if (missing.length === 3) {
   // The stand-in for adb keeps its devices' state in a folder. They end with it.
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'corvane-device-'));
   process.env.DEVICE_FOLDER = folder;
@@ -31,9 +34,8 @@ if (!options.adb) {
   options.adb = path.join(root, 'tests/device/adb');
   options.service = __filename; // any file will do
   options.serial = 'simulated';
-}
-if (!options.service || !options.serial) {
-  console.error('With --adb, --service and --serial are needed too.');
+} else if (missing.length > 0) {
+  console.error(`A real device also needs --${missing.join(' and --')}.`);
   process.exit(2);
 }
 

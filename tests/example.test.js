@@ -1,6 +1,6 @@
 'use strict';
 const assert = require('node:assert');
-const { spawn } = require('node:child_process');
+const { spawn, spawnSync } = require('node:child_process');
 const { once } = require('node:events');
 const fs = require('node:fs');
 const os = require('node:os');
@@ -28,5 +28,17 @@ test('the example mirrors a simulated device, and takes it along however it is e
     } finally {
       fs.rmSync(folder, { recursive: true });
     }
+  }
+});
+
+test('the example tells how it is used', () => {
+  const cases = [
+    [['--help'], /^npm start .*\n.*--adb ADB.*\n.*\n$/],
+    [['--service', 'x', '--serial', 'y'], /^A real device also needs --adb\.\n$/],
+  ];
+  for (const [options, expected] of cases) {
+    const { status, stderr } = spawnSync(process.execPath, [path.join(__dirname, '../example/mirror.js'), ...options]);
+    assert.match(String(stderr), expected);
+    assert.strictEqual(status, 2);
   }
 });
