@@ -60,7 +60,7 @@ class RequestChannel : public virtual tavrin::DelayedDestruction {
                                 FrameworkMetadata metadata);
 
   // Both for any thread. Whether this one may use the channel right now: it runs the channel's event base, or there is
-  // none, maybe no longer.
+  // none, maybe no longer; by default also while nobody runs the base.
   virtual bool isOnLoop() const;
   // Runs a function on the event base soon; at once when there is none. A base that is gone drops the function.
   // Channels that may outlive their base override both.
