@@ -1,25 +1,29 @@
 #include "tavrin/Random.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cerrno>
 #include <cstring>
 #include <random>
 
+#include <pthread.h>
 #include <sys/random.h>
 
 #include "tavrin/logging/Log.h"
-#include "tavrin/system/ProcessId.h"
 
 namespace tavrin {
 namespace {
 
+// Raised in the child of a fork: it must not hand out the same bytes as its parent.
+std::atomic<uint64_t> forkEpoch{0};
+const int countsForks = ::pthread_atfork(nullptr, nullptr, [] { forkEpoch.fetch_add(1, std::memory_order_relaxed); });
+
 class BufferedRandomDevice {
  public:
   void read(uint8_t* data, size_t size) {
-    // The child of a fork must not hand out the same bytes as its parent.
-    if (const pid_t process = cachedProcessId(); process != process_) {
-      process_ = process;
+    if (const uint64_t epoch = forkEpoch.load(std::memory_order_relaxed); epoch != epoch_) {
+      epoch_ = epoch;
       unread_ = 0;
     }
     if (size >= sizeof buffer_) return Random::osRandomBytes(data, size);
@@ -40,7 +44,7 @@ class BufferedRandomDevice {
     unread_ -= size;
   }
 
-  pid_t process_ = 0;
+  uint64_t epoch_ = ~uint64_t{0};
   size_t unread_ = 0;  // bytes at the buffer's end
   uint8_t buffer_[128];
 };

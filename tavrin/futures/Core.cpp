@@ -202,12 +202,17 @@ void CoreBase::handInterruptsTo(CoreBase& target) noexcept {
   try {
     relay->acquire();
     exception_wrapper reason;  // why the target itself was interrupted
+    InterruptHandler::Reference replaced;
     relay->setProducerFrom([&] {
       uintptr_t before = target.interruptWord_.exchange(reinterpret_cast<uintptr_t>(relay) | HasHandler);
       if ((before & TagMask) == HasException) reason = unbox(before);
-      if (InterruptRelay* inner = relayIn(before)) reason = inner->reason();
-      return InterruptHandler::Reference(handlerIn(before));
+      InterruptHandler* handler = handlerIn(before);
+      if (handler) handler->acquire();
+      replaced.reset(handler);
+      return InterruptHandler::Reference(handler);
     });
+    // Asked without the relay's lock: it is the relay itself where a function returned a future that waits for it.
+    if (replaced && replaced->relay()) reason = replaced->relay()->reason();
     if (reason) relay->handle(reason);
   } catch (...) {
     // Whoever interrupted is long gone, and the link must be made.

@@ -74,6 +74,7 @@ class InterruptRelay final : public InterruptHandler {
     setProducerFrom([&] { return std::move(producer); });
   }
   // The function answers the producer. Where it shows this relay to others, they can set only later ones.
+  // It runs under the lock, and must not ask any relay.
   template <typename F>
   void setProducerFrom(F&& function) {
     Reference producer;

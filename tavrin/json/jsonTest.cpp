@@ -195,7 +195,7 @@ TEST(JsonWrite, Values) {
       {int64_t{1} << 53, "9007199254740992", with(&SerializeOptions::jsSafeIntegers)},
       // Without the point, what no integer holds couldn't be read again.
       {Array{0x1p63, -1e20, 1e21, -0x1p63},
-       "[9223372036854775808.0,-100000000000000000000.0,1E21,-9223372036854775808]"},
+       "[9223372036854776000.0,-100000000000000000000.0,1E21,-9223372036854776000.0]"},
       // No digits asked for: the shortest text, not none.
       {Object{{"a", 0.25}}, R"({"a":0.25})", with(&SerializeOptions::doubleMode, 3)},
   };

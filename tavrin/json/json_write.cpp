@@ -100,8 +100,7 @@ void ValueWriter::writeDouble(double value, const WritePath* path) {
   const size_t begin = out_.size();
   appendDouble(value, &out_, options_.doubleMode, options_.doubleDigits, options_.doubleFlags);
   // Readers would take it for an integer that doesn't fit.
-  const bool fits = value >= -0x1p63 && value < 0x1p63;
-  if (!fits && out_.find_first_not_of("-0123456789", begin) == std::string::npos) out_ += ".0";
+  if (std::abs(value) >= 0x1p63 && out_.find_first_not_of("-0123456789", begin) == std::string::npos) out_ += ".0";
 }
 
 template <typename Items, typename WriteItem>

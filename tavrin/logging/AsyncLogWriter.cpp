@@ -23,6 +23,10 @@ struct ParentsLines {
   ParentsLines* next = nullptr;
 };
 std::atomic<ParentsLines*> parentsLines{nullptr};
+
+// Held by who writes without a thread. In the child of a further fork nobody is left to unlock it.
+constinit std::mutex oneAtATime;
+const int freedInChild = ::pthread_atfork(nullptr, nullptr, [] { std::construct_at(&oneAtATime); });
 }  // namespace
 
 AsyncLogWriter::AsyncLogWriter() {
@@ -64,7 +68,7 @@ size_t AsyncLogWriter::bufferLimit() const {
 }
 
 void AsyncLogWriter::write(std::string&& text, uint32_t flags) {
-  if (process_ != cachedProcessId()) return writeWithoutThread(std::move(text));
+  if (process_ != cachedProcessId() && writeWithoutThread(text)) return;
   std::lock_guard lock(mutex_);
   if (bufferedBytes_ >= bufferLimit_ && !(flags & kNeverDiscard)) {
     ++discarded_;
@@ -77,16 +81,17 @@ void AsyncLogWriter::write(std::string&& text, uint32_t flags) {
   if (queue.size() == 1) messageReady_.notify_one();
 }
 
-void AsyncLogWriter::writeWithoutThread(std::string&& text) {
-  if (onWriterThread) return;  // a warning about what is being written
+bool AsyncLogWriter::writeWithoutThread(std::string& text) {
+  if (onWriterThread) return true;  // a warning about what is being written
   // Not mutex_: the parent's thread may have held that.
-  static std::mutex oneAtATime;
   std::lock_guard lock(oneAtATime);
+  if (process_ == cachedProcessId()) return false;  // AtFork has begun one meanwhile
   onWriterThread = true;
   auto leave = makeGuard([] { onWriterThread = false; });
   std::vector<std::string> batch;
   batch.push_back(std::move(text));
   writeBatch(batch, 0);
+  return true;
 }
 
 void AsyncLogWriter::flush() {
@@ -147,6 +152,7 @@ void AsyncLogWriter::startThread() {
 
 void AsyncLogWriter::restartAfterFork() {
   auto lock = std::move(forkLock_);
+  std::lock_guard alone(oneAtATime);
   if (!destroying_) startThread();
 }
 

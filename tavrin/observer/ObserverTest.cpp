@@ -10,6 +10,7 @@
 #include <unistd.h>
 
 #include "tavrin/Singleton.h"
+#include "tavrin/memory/Malloc.h"
 #include "tavrin/observer/SimpleObservable.h"
 
 DECLARE_int32(observer_manager_pool_size);
@@ -257,6 +258,7 @@ TEST(ObserverDeathTest, CreatorsAndCallbacksMayExit) {
 // It hasn't the threads.
 TEST(ObserverDeathTest, AForksChildMayExit) {
   auto run = [] {
+    usingJeMalloc();  // what the first call leaves would be a leak in the child if a thread of the library made it
     SimpleObservable<int> source(1);
     auto observer = source.getObserver();
     settle();

@@ -31,7 +31,7 @@ class Baton {
   void wait(const WaitSettings& settings = {}) noexcept {
     if (!ready()) timedWaitSlow(TimePoint::max(), settings);
   }
-  // False when the deadline passed first. That is the baton's end: until reset(), post() does nothing, and further
+  // False when the deadline passed first. That is the baton's end: until reset(), post() may do nothing, and further
   // waits mean nothing.
   bool waitUntil(TimePoint deadline, const WaitSettings& settings = {}) noexcept {
     return ready() || timedWaitSlow(deadline, settings);
