@@ -10,6 +10,7 @@
 #include <pthread.h>
 #include <sys/random.h>
 
+#include "tavrin/detail/AtFork.h"
 #include "tavrin/logging/Log.h"
 
 namespace tavrin {
@@ -17,10 +18,19 @@ namespace {
 
 // Raised in the child of a fork: it must not hand out the same bytes as its parent.
 std::atomic<uint64_t> forkEpoch{0};
-const int countsForks = ::pthread_atfork(nullptr, nullptr, [] { forkEpoch.fetch_add(1, std::memory_order_relaxed); });
 
 class BufferedRandomDevice {
  public:
+  BufferedRandomDevice() {
+    static const bool registered = [] {
+      auto raise = [] { forkEpoch.fetch_add(1, std::memory_order_relaxed); };
+      ::pthread_atfork(nullptr, nullptr, raise);
+      detail::AtFork::addHandlers(nullptr, {}, {}, raise);  // not every fork that it runs is the C library's
+      return true;
+    }();
+    static_cast<void>(registered);
+  }
+
   void read(uint8_t* data, size_t size) {
     if (const uint64_t epoch = forkEpoch.load(std::memory_order_relaxed); epoch != epoch_) {
       epoch_ = epoch;

@@ -36,12 +36,13 @@ AsyncLogWriter::AsyncLogWriter() {
       this,
       [this] {
         forkLock_ = std::unique_lock(mutex_);
-        stopThread(forkLock_);
+        if (process_ == ::getpid()) stopThread(forkLock_);
         return true;
       },
       [this] { restartAfterFork(); },
       [this] {
         forgetParent();
+        process_ = ::getpid();
         restartAfterFork();
       });
 }
@@ -68,7 +69,7 @@ size_t AsyncLogWriter::bufferLimit() const {
 }
 
 void AsyncLogWriter::write(std::string&& text, uint32_t flags) {
-  if (process_ != cachedProcessId() && writeWithoutThread(text)) return;
+  if (process_ != cachedProcessId()) return writeWithoutThread(std::move(text));
   std::lock_guard lock(mutex_);
   if (bufferedBytes_ >= bufferLimit_ && !(flags & kNeverDiscard)) {
     ++discarded_;
@@ -81,17 +82,15 @@ void AsyncLogWriter::write(std::string&& text, uint32_t flags) {
   if (queue.size() == 1) messageReady_.notify_one();
 }
 
-bool AsyncLogWriter::writeWithoutThread(std::string& text) {
-  if (onWriterThread) return true;  // a warning about what is being written
+void AsyncLogWriter::writeWithoutThread(std::string&& text) {
+  if (onWriterThread) return;  // a warning about what is being written
   // Not mutex_: the parent's thread may have held that.
   std::lock_guard lock(oneAtATime);
-  if (process_ == cachedProcessId()) return false;  // AtFork has begun one meanwhile
   onWriterThread = true;
   auto leave = makeGuard([] { onWriterThread = false; });
   std::vector<std::string> batch;
   batch.push_back(std::move(text));
   writeBatch(batch, 0);
-  return true;
 }
 
 void AsyncLogWriter::flush() {
@@ -152,8 +151,8 @@ void AsyncLogWriter::startThread() {
 
 void AsyncLogWriter::restartAfterFork() {
   auto lock = std::move(forkLock_);
-  std::lock_guard alone(oneAtATime);
-  if (!destroying_) startThread();
+  // Where there was none, other threads may be writing without it.
+  if (!destroying_ && process_ == ::getpid()) startThread();
 }
 
 void AsyncLogWriter::writerLoop() {

@@ -54,8 +54,7 @@ class AsyncLogWriter : public LogWriter {
   void startThread();
   void stopThread(std::unique_lock<std::mutex>& lock);
   void forgetParent();  // in a fork's child
-  // False when there is one after all.
-  bool writeWithoutThread(std::string& text);
+  void writeWithoutThread(std::string&& text);
   void writerLoop();
   void handOver(std::vector<std::string>& batch, size_t discarded);
   std::vector<std::string>& currentQueue() { return queues_[swaps_ & 1]; }

@@ -75,6 +75,9 @@ bool decideExtendedAllocator() noexcept {
   return answer;
 }
 
+// A thread that began this might not be in a fork's child, which would then wait for the answer for ever.
+[[maybe_unused]] const bool decidedAtLoad = decideExtendedAllocator();
+
 size_t extendedAllocationSize(size_t size) noexcept {
   size_t real = bindings().nallocx(size, 0);
   return real ? real : size;

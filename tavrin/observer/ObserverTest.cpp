@@ -10,7 +10,6 @@
 #include <unistd.h>
 
 #include "tavrin/Singleton.h"
-#include "tavrin/memory/Malloc.h"
 #include "tavrin/observer/SimpleObservable.h"
 
 DECLARE_int32(observer_manager_pool_size);
@@ -258,13 +257,14 @@ TEST(ObserverDeathTest, CreatorsAndCallbacksMayExit) {
 // It hasn't the threads.
 TEST(ObserverDeathTest, AForksChildMayExit) {
   auto run = [] {
-    usingJeMalloc();  // what the first call leaves would be a leak in the child if a thread of the library made it
     SimpleObservable<int> source(1);
     auto observer = source.getObserver();
     settle();
     if (::fork() == 0) {
       ::alarm(10);
-      std::exit(0);
+      // As exit() does, but without a sanitizer's own work, which may hang there.
+      SingletonVault::forTag().destroyInstances();
+      ::_exit(0);
     }
     int status = -1;
     ::wait(&status);
