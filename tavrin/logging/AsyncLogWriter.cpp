@@ -35,12 +35,15 @@ AsyncLogWriter::AsyncLogWriter() {
   detail::AtFork::addHandlers(
       this,
       [this] {
+        // Without the thread nobody needs the lock, which a thread of the parent may have held.
+        if (process_ != ::getpid()) return true;
         forkLock_ = std::unique_lock(mutex_);
-        if (process_ == ::getpid()) stopThread(forkLock_);
+        stopThread(forkLock_);
         return true;
       },
       [this] { restartAfterFork(); },
       [this] {
+        if (!forkLock_) std::construct_at(&mutex_);
         forgetParent();
         process_ = ::getpid();
         restartAfterFork();
@@ -104,6 +107,10 @@ void AsyncLogWriter::flush() {
 }
 
 void AsyncLogWriter::cleanup() {
+  if (process_ != ::getpid()) {  // nor does this need the lock there
+    destroying_ = true;
+    return forgetParent();
+  }
   std::unique_lock lock(mutex_);
   destroying_ = true;
   stopThread(lock);
@@ -136,6 +143,7 @@ void AsyncLogWriter::forgetParent() {
   auto* kept = new ParentsLines{std::move(queues_)};
   kept->next = parentsLines.exchange(kept);
   bufferedBytes_ = discarded_ = 0;
+  running_ = false;
   // The thread and who waited are not in this process, and would be waited for.
   std::construct_at(&thread_);
   std::construct_at(&messageReady_);
@@ -152,7 +160,7 @@ void AsyncLogWriter::startThread() {
 void AsyncLogWriter::restartAfterFork() {
   auto lock = std::move(forkLock_);
   // Where there was none, other threads may be writing without it.
-  if (!destroying_ && process_ == ::getpid()) startThread();
+  if (process_ == ::getpid() && !destroying_) startThread();
 }
 
 void AsyncLogWriter::writerLoop() {
