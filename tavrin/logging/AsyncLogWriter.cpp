@@ -107,10 +107,7 @@ void AsyncLogWriter::flush() {
 }
 
 void AsyncLogWriter::cleanup() {
-  if (process_ != ::getpid()) {  // nor does this need the lock there
-    destroying_ = true;
-    return forgetParent();
-  }
+  if (process_ != ::getpid()) std::construct_at(&mutex_);  // a thread of the parent may have held it
   std::unique_lock lock(mutex_);
   destroying_ = true;
   stopThread(lock);
