@@ -7,7 +7,8 @@ packages=(
   g++ cmake ninja-build ccache pkg-config
   libevent-dev libgflags-dev libfmt-dev libdouble-conversion-dev libfast-float-dev
   libboost1.74-dev libboost-context1.74-dev zlib1g-dev libzstd-dev libssl-dev libxxhash-dev
-  libavcodec-dev libavutil-dev libswscale-dev libprotozero-dev
+  libx264-dev nasm xz-utils # for FFmpeg
+  libprotozero-dev
   libgtest-dev libgmock-dev libbenchmark-dev
   ffmpeg protobuf-compiler libprotobuf-dev # tests and benchmarks only
   "$@"
@@ -28,6 +29,8 @@ if [ ${#missing[@]} -gt 0 ]; then
   "${asRoot[@]}" apt-get update -q
   "${asRoot[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -q --no-install-recommends "${missing[@]}"
 fi
+
+scripts/ffmpeg.sh
 
 # npm ci writes this stamp's folder; an unchanged lock file needs no second run.
 if ! cmp -s package-lock.json node_modules/.installed-lock; then

@@ -3,8 +3,9 @@ const assert = require('node:assert');
 const { spawnSync } = require('node:child_process');
 const { test } = require('node:test');
 
-// node exports the symbols of the libraries inside it, and other versions of them behave differently.
-test('the add-on uses no library that is part of node', () => {
+// Hosts export the symbols of the libraries inside them, and other versions of them behave differently: node of zlib,
+// OpenSSL and, newer ones, zstd; Electron also of FFmpeg.
+test('the add-on uses no library that is part of its host', () => {
   const addon = process.env.NATIVE_ADDON;
   const { stderr } = spawnSync(process.execPath, ['-e', 'require(process.env.NATIVE_ADDON)'], {
     env: { ...process.env, LD_DEBUG: 'bindings', LD_BIND_NOW: '1' },
@@ -16,5 +17,5 @@ test('the add-on uses no library that is part of node', () => {
   assert(toNode.some((line) => line.includes('`napi_')));
   // Variables of the C and C++ runtime live in the program itself.
   assert.deepStrictEqual(toNode.filter((line) => !/`napi_|\[(GLIBC|GLIBCXX|CXXABI)_/.test(line)), []);
-  assert.deepStrictEqual(bindings.filter((line) => /\/lib(z|crypto)\./.test(line)), []);
+  assert.deepStrictEqual(bindings.filter((line) => /\/lib(z|zstd|crypto|avcodec|avutil|swscale)\./.test(line)), []);
 });
