@@ -58,6 +58,7 @@ void VideoRecorder::openEncoder(Format format) {
   encoder_->width = format.width;
   encoder_->height = format.height;
   encoder_->pix_fmt = static_cast<AVPixelFormat>(format.pixelFormat);
+  encoder_->colorspace = format.colours;
   encoder_->gop_size = kPicturesPerKeyPicture;
   encoder_->max_b_frames = 0;
   encoder_->time_base = {1, 1'000'000'000};
@@ -117,7 +118,7 @@ void VideoRecorder::run(const std::stop_token& stop) {
 void VideoRecorder::encode(AVFramePtr picture) {
   // Nobody could ask for the second of two pictures of the same time.
   if (picture->pts == lastTime_) return;
-  Format format{picture->width, picture->height, picture->format};
+  Format format{picture->width, picture->height, picture->format, picture->colorspace};
   if (format != format_ || picture->pts < lastTime_) {
     openEncoder(format);
     std::lock_guard lock(mutex_);

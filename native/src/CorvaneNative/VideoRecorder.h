@@ -30,6 +30,7 @@ class VideoRecorder {
     int width = 0;
     int height = 0;
     int pixelFormat = AV_PIX_FMT_NONE;
+    AVColorSpace colours = AVCOL_SPC_UNSPECIFIED;
     bool operator==(const Format&) const = default;
   };
 

@@ -80,6 +80,26 @@ TEST_F(VideoRecorderTest, StartsAfreshForAnotherSizeOrClock) {
   EXPECT_TRUE(newestIs(7));
 }
 
+TEST_F(VideoRecorderTest, KeepsTheColours) {
+  // Pure red in BT.709.
+  AVFramePtr red = video_test::numberedPicture(64, 48, 0);
+  red->pts = 0;
+  red->colorspace = AVCOL_SPC_BT709;
+  std::memset(red->data[0], 63, red->linesize[0] * 48);
+  std::memset(red->data[1], 102, red->linesize[1] * 24);
+  std::memset(red->data[2], 240, red->linesize[2] * 24);
+  recorder->add(std::move(red));
+
+  std::unique_ptr<VideoSnapshot> snapshot;
+  ASSERT_TRUE(video_test::soon([&] { return (snapshot = recorder->createSnapshot()) != nullptr; }));
+  snapshot->setTargetTime(0);
+  uint8_t pixels[4 * 4 * 3] = {};
+  ASSERT_TRUE(video_test::soon([&] { return snapshot->fetchFrame(pixels, 4, 3), pixels[3] != 0; }));
+  EXPECT_NEAR(pixels[0], 255, 4);
+  EXPECT_NEAR(pixels[1], 0, 4);
+  EXPECT_NEAR(pixels[2], 0, 4);
+}
+
 TEST(VideoRecorderRefusalTest, SizesThatCannotBeEncoded) {
   EXPECT_FALSE(VideoRecorder::create({63, 48, 1'000'000, 2s}));
   EXPECT_FALSE(VideoRecorder::create({0, 0, 1'000'000, 2s}));

@@ -8,7 +8,8 @@ extern "C" {
 
 const AVFrame* VideoScaler::scale(const AVFramePtr& picture, int width, int height) {
   bool prepared = context_ && scaled_->width == width && scaled_->height == height && sourceWidth_ == picture->width &&
-                  sourceHeight_ == picture->height && sourceFormat_ == picture->format;
+                  sourceHeight_ == picture->height && sourceFormat_ == picture->format &&
+                  sourceColours_ == picture->colorspace;
   if (prepared && source_ && source_->data[0] == picture->data[0]) return scaled_.get();
   source_.reset();
   if (!prepared && !prepare(*picture, width, height)) return nullptr;
@@ -41,9 +42,14 @@ bool VideoScaler::prepare(const AVFrame& picture, int width, int height) {
     context_.reset();
     return false;
   }
+  // Devices that name no colour matrix, or RGB's, mean the scaler's default, BT.601.
+  const int* matrix = sws_getCoefficients(picture.colorspace == AVCOL_SPC_RGB ? SWS_CS_DEFAULT : picture.colorspace);
+  sws_setColorspaceDetails(context_.get(), matrix, fullRange || picture.color_range == AVCOL_RANGE_JPEG, matrix, 1, 0,
+                           1 << 16, 1 << 16);
   sourceWidth_ = picture.width;
   sourceHeight_ = picture.height;
   sourceFormat_ = picture.format;
+  sourceColours_ = picture.colorspace;
   return true;
 }
 

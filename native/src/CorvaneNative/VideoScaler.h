@@ -18,4 +18,5 @@ class VideoScaler {
   int sourceWidth_ = 0;
   int sourceHeight_ = 0;
   int sourceFormat_ = AV_PIX_FMT_NONE;
+  AVColorSpace sourceColours_ = AVCOL_SPC_UNSPECIFIED;
 };
