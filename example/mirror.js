@@ -17,7 +17,9 @@ npm start -- --seconds 10                                  ends by itself`;
 function readOptions() {
   const type = 'string';
   try {
-    return parseArgs({ options: { adb: { type }, service: { type }, serial: { type }, seconds: { type } } }).values;
+    const { values } = parseArgs({ options: { adb: { type }, service: { type }, serial: { type }, seconds: { type } } });
+    if (Number.isNaN(Number(values.seconds ?? 0))) throw new Error('not a number');
+    return values;
   } catch {
     console.error(use);
     process.exit(2);
@@ -39,12 +41,10 @@ if (missing.length === 3) {
   process.exit(2);
 }
 
-// What the device is asked to record: one buffer of 4 MB, and the counters that its programs write.
-// (buffers { size_kb: 4096 } data_sources { config { name: "track_event" } })
-const traceConfig = Buffer.concat([
-  Buffer.from([0x0a, 0x03, 0x08, 0x80, 0x20, 0x12, 0x0f, 0x0a, 0x0d, 0x0a, 0x0b]),
-  Buffer.from('track_event'),
-]);
+// What the device is asked to record: the counters that its programs write, each with its whole time, ten times a second.
+// buffers { size_kb: 4096 } flush_period_ms: 100
+// data_sources { config { name: "track_event" track_event_config { disable_incremental_timestamps: true } } }
+const traceConfig = Buffer.from('0a0308802012140a120a0b747261636b5f6576656e748a070228016864', 'hex');
 
 const size = { width: 720, height: 1280 };
 native.initialize(options.adb, options.service);
@@ -144,8 +144,10 @@ const timers = terminal
 
 function end() {
   timers.forEach(clearInterval);
-  if (terminal) process.stdout.write('\x1b[?25h\n');
   native.clearAdbDevice();
 }
+// The signal may have cut a picture short: no colour, and the cursor, come back.
+if (terminal) process.on('exit', () => process.stdout.write('\x1b[0m\x1b[?25h\n'));
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, end); // SIGHUP: the terminal is closed
+process.stdout.on('error', end); // nobody reads any more
 if (options.seconds) timers.push(setTimeout(end, Number(options.seconds) * 1000));

@@ -31,8 +31,15 @@ test('the example mirrors a simulated device, and takes it along however it is e
   }
 });
 
+test('the example ends when nobody reads on', () => {
+  const command = 'node "$0" | head -n 1; exit ${PIPESTATUS[0]}';
+  const example = spawnSync('bash', ['-c', command, path.join(__dirname, '../example/mirror.js')]);
+  assert.deepStrictEqual([example.status, String(example.stderr)], [0, '']);
+});
+
 test('the example tells how it is used', () => {
   const cases = [
+    [['--seconds', 'ten'], /^npm start .*\n.*\n.*\n$/],
     [['--help'], /^npm start .*\n.*--adb ADB.*\n.*\n$/],
     [['--service', 'x', '--serial', 'y'], /^A real device also needs --adb\.\n$/],
   ];

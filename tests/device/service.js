@@ -76,6 +76,7 @@ function streamVideo(fields, stream) {
 function streamTrace(fields, stream) {
   const options = behaviour();
   log('calls.log', `${serial} subscribeToTrace ${fields.get(1)}`);
+  if (!trace.showsCounters(fields.get(1))) return;
   stream.send([0, 'binary', trace.descriptors]);
   const start = clock();
   let index = 1;

@@ -1,5 +1,6 @@
 'use strict';
 // A trace stream as the device records it: counters "frames" of process "com.example.app" and "battery" of none.
+const { Reader } = require('./compact');
 
 function varint(value) {
   const bytes = [];
@@ -35,4 +36,30 @@ function samples(index, nanoseconds) {
   ]);
 }
 
-module.exports = { descriptors, samples };
+// The values of one field of a message; numbers are BigInt.
+function valuesOf(message, field) {
+  const reader = new Reader(message);
+  const values = [];
+  while (reader.at < message.length) {
+    const key = reader.varint();
+    const type = Number(key & 7n);
+    let value;
+    if (type === 0) value = reader.varint();
+    else if (type === 2) value = reader.binary();
+    else reader.at += type === 1 ? 8 : 4;
+    if (key >> 3n === BigInt(field)) values.push(value);
+  }
+  return values;
+}
+
+// Whether a device shows counters under this configuration. Programs write times as differences, which aren't read, and
+// keep what they recorded to themselves, unless it says otherwise. Bytes that don't name these programs' events will do.
+function showsCounters(config) {
+  if (!config.includes('track_event')) return true;
+  const sources = valuesOf(config, 2).flatMap((source) => valuesOf(source, 1));
+  const events = sources.filter((source) => String(valuesOf(source, 1)) === 'track_event');
+  const wholeTimes = events.flatMap((source) => valuesOf(source, 113)).some((options) => Number(valuesOf(options, 5)));
+  return wholeTimes && valuesOf(config, 13).some(Number);
+}
+
+module.exports = { descriptors, samples, showsCounters };
