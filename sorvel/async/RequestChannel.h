@@ -63,7 +63,7 @@ class RequestChannel : public virtual tavrin::DelayedDestruction {
   // none, maybe no longer; by default also while nobody runs the base.
   virtual bool isOnLoop() const;
   // Runs a function on the event base soon; at once when there is none. A base that is gone drops the function.
-  // Channels that may outlive their base override both.
+  // Channels that may outlive their base override both; they may run the function earlier, while they close.
   virtual void addToLoop(tavrin::Function<void()> function);
 
   // Told once, when the connection is gone. Null takes it back.

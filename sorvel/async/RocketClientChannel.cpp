@@ -1,7 +1,9 @@
 #include "sorvel/async/RocketClientChannel.h"
 
 #include <algorithm>
+#include <map>
 #include <mutex>
+#include <thread>
 #include <utility>
 
 #include <fmt/format.h>
@@ -66,6 +68,11 @@ class RocketClientChannel::EventBaseLink {
     using Shared = std::shared_ptr<EventBaseLink>;
     if (void* found = key->lookup(base)) return *static_cast<Shared*>(found);
     auto* created = new Shared(std::make_shared<EventBaseLink>(base));
+    // What the base still holds runs after this, on this thread.
+    base.registerDestructionCallback([link = *created] {
+      std::lock_guard lock(link->mutex_);
+      link->endingThread_ = std::this_thread::get_id();
+    });
     key->store(base, created, [](void* value) {
       std::unique_ptr<Shared> link(static_cast<Shared*>(value));
       std::lock_guard lock((*link)->mutex_);
@@ -76,17 +83,49 @@ class RocketClientChannel::EventBaseLink {
 
   bool isHereOrGone() {
     std::lock_guard lock(mutex_);
-    return !base_ || base_->inRunningEventBaseThread();
+    return !base_ || base_->inRunningEventBaseThread() || endingThread_ == std::this_thread::get_id();
   }
-  // Drops the function, on this thread, when the base is gone.
-  void add(tavrin::Function<void()> function) {
+  // Drops the function, on this thread, when the base is gone: false.
+  bool add(tavrin::Function<void()> function) {
     std::lock_guard lock(mutex_);
     if (base_) base_->runInLoopThread(std::move(function));
+    return base_;
   }
 
  private:
-  std::mutex mutex_;  // guards base_, and keeps the base from going while it is used
+  std::mutex mutex_;  // guards the rest, and keeps the base from going while it is used
   EventBase* base_;
+  std::thread::id endingThread_;
+};
+
+// Functions on their way to the loop, in the order in which they came. Any thread.
+class RocketClientChannel::WaitingFunctions {
+ public:
+  // Answers the function's number.
+  uint64_t add(tavrin::Function<void()> function) {
+    std::lock_guard lock(mutex_);
+    functions_.emplace(++lastNumber_, std::move(function));
+    return lastNumber_;
+  }
+  // Empty when it has been taken.
+  tavrin::Function<void()> take(uint64_t number) {
+    std::lock_guard lock(mutex_);
+    auto found = functions_.extract(number);
+    return found ? std::move(found.mapped()) : nullptr;
+  }
+  auto takeAll() {
+    std::lock_guard lock(mutex_);
+    return std::exchange(functions_, {});
+  }
+  size_t size() {
+    std::lock_guard lock(mutex_);
+    return functions_.size();
+  }
+
+ private:
+  std::mutex mutex_;
+  std::map<uint64_t, tavrin::Function<void()>> functions_;
+  uint64_t lastNumber_ = 0;
 };
 
 RocketClientChannel::Ptr RocketClientChannel::newChannel(tavrin::AsyncTransport::UniquePtr transport,
@@ -98,14 +137,15 @@ RocketClientChannel::Ptr RocketClientChannel::newChannel(tavrin::AsyncTransport:
 std::shared_ptr<RocketClientChannel> RocketClientChannel::share(Ptr channel) {
   return {channel.release(), [](RocketClientChannel* released) {
             Ptr owned(released);
-            if (!released->isOnLoop()) released->addToLoop([owned = std::move(owned)]() mutable { owned.reset(); });
+            if (!released->isOnLoop()) released->loop_->add([owned = std::move(owned)]() mutable { owned.reset(); });
           }};
 }
 
 RocketClientChannel::RocketClientChannel(EventBase& base, tavrin::AsyncTransport::UniquePtr transport,
                                          const RequestSetupMetadata& setup)
     : RocketClient(base, std::move(transport), setup, setup.keepAliveTimeoutMs.valueOr(0), nullptr),
-      loop_(EventBaseLink::to(base)) {
+      loop_(EventBaseLink::to(base)),
+      waiting_(std::make_shared<WaitingFunctions>()) {
   pluggable::hookForClientTransport(*getTransport());
 }
 
@@ -257,7 +297,16 @@ bool RocketClientChannel::isOnLoop() const { return !loop_ || loop_->isHereOrGon
 
 void RocketClientChannel::addToLoop(tavrin::Function<void()> function) {
   if (!loop_) return function();
-  loop_->add(std::move(function));
+  const uint64_t number = waiting_->add(std::move(function));
+  const bool added = loop_->add([this, waiting = waiting_, number] {
+    // Ends after the guard: it may be what holds the channel. Without one, the channel may be gone.
+    auto function = waiting->take(number);
+    if (!function) return;
+    DestroyGuard guard(this);
+    function();
+    checkIdle();
+  });
+  if (!added) waiting_->take(number);
 }
 
 void RocketClientChannel::attachEventBase(EventBase* base) {
@@ -275,10 +324,19 @@ void RocketClientChannel::setCloseCallback(CloseCallback* callback) {
 }
 
 ClientChannel::SaturationStatus RocketClientChannel::getSaturationStatus() {
-  return {.weight = 1, .inFlight = static_cast<uint32_t>(operationsInFlight()), .limit = kInFlightLimit};
+  const size_t inFlight = waiting_->size() + operationsInFlight();
+  return {.weight = 1, .inFlight = static_cast<uint32_t>(inFlight), .limit = kInFlightLimit};
 }
 
-bool RocketClientChannel::isDetachable() { return !getEventBase() || !getTransport() || isConnectionDetachable(); }
+bool RocketClientChannel::isDetachable() {
+  return !getEventBase() || (waiting_->size() == 0 && (!getTransport() || isConnectionDetachable()));
+}
+
+void RocketClientChannel::setOnDetachable(tavrin::Function<void()> callback) {
+  setDetachableNotice([this, callback = std::move(callback)]() mutable {
+    if (callback && isDetachable()) callback();
+  });
+}
 
 void RocketClientChannel::setTimeout(uint32_t milliseconds) {
   if (getTransport()) getTransport()->setSendTimeout(milliseconds);
@@ -286,7 +344,10 @@ void RocketClientChannel::setTimeout(uint32_t milliseconds) {
 }
 
 void RocketClientChannel::closeNow() {
+  DestroyGuard guard(this);
   RocketClient::closeNow(TTransportException(TTransportException::INTERRUPTED, "Client shutdown."));
+  // Calls among these find a closed channel.
+  for (auto& [number, function] : waiting_->takeAll()) function();
 }
 
 }  // namespace sorvel

@@ -16,7 +16,7 @@ namespace sorvel {
 
 // The channel behind a generated client: one rocket connection over one transport. Loop thread only.
 // Calls that are under way, and streams that have no first response yet, keep a released channel alive until they end.
-// closeNow() ends them at once; a closed channel never opens again.
+// closeNow() ends them at once, and those that still wait for the loop; a closed channel never opens again.
 class RocketClientChannel final : public ClientChannel, private rocket::RocketClient {
  public:
   using Ptr = std::unique_ptr<RocketClientChannel, Destructor>;
@@ -57,7 +57,7 @@ class RocketClientChannel final : public ClientChannel, private rocket::RocketCl
   void attachEventBase(tavrin::EventBase* base) override;
   void detachEventBase() override;
   bool isDetachable() override;
-  void setOnDetachable(tavrin::Function<void()> callback) override { setDetachableNotice(std::move(callback)); }
+  void setOnDetachable(tavrin::Function<void()> callback) override;
   void unsetOnDetachable() override { setDetachableNotice(nullptr); }
 
   uint32_t getTimeout() override { return static_cast<uint32_t>(timeout_.count()); }
@@ -67,6 +67,7 @@ class RocketClientChannel final : public ClientChannel, private rocket::RocketCl
 
  private:
   class EventBaseLink;
+  class WaitingFunctions;
   class SingleRequestSingleResponseCallback;
   class SingleRequestNoResponseCallback;
 
@@ -86,6 +87,7 @@ class RocketClientChannel final : public ClientChannel, private rocket::RocketCl
   bool takeInteractionToCreate(int64_t id);
 
   std::shared_ptr<EventBaseLink> loop_;  // null while detached
+  const std::shared_ptr<WaitingFunctions> waiting_;
   std::chrono::milliseconds timeout_{60000};
   // Interactions that no request has named yet, with their names: the first one that does creates them. The mutex
   // guards the map; entries stay until the loop thread erases them.

@@ -383,12 +383,15 @@ TEST_F(RocketClientChannelTest, WhatCannotBeSentFailsAtOnce) {
   EXPECT_TRUE(channel->good());
 
   call();
+  callOnLoop();
+  EXPECT_EQ(channel->getSaturationStatus().inFlight, 2u);
   channel->closeNow();
   channel->closeNow();
   EXPECT_EQ(closed.count, 1);
   EXPECT_FALSE(channel->good());
   EXPECT_EQ(channel->getTransport(), nullptr);
-  EXPECT_THAT(std::exchange(heard, {}), testing::ElementsAre(testing::EndsWith("Client shutdown.")));
+  EXPECT_THAT(std::exchange(heard, {}),
+              testing::ElementsAre(testing::EndsWith("Client shutdown."), testing::EndsWith("Client shutdown.")));
   for (Kind kind : kKinds) {
     send(kind);
     ASSERT_EQ(heard.size(), 1u);
@@ -396,6 +399,12 @@ TEST_F(RocketClientChannelTest, WhatCannotBeSentFailsAtOnce) {
         hearing(1)[0].ends_with("transport error 1: Connection not open: "
                                 "sorvel::transport::TTransportException: Client shutdown."));
   }
+  bool detachable = false;
+  channel->setOnDetachable([&] { detachable = true; });
+  callOnLoop();
+  EXPECT_FALSE(channel->isDetachable());
+  runUntil([&] { return detachable; });
+  EXPECT_EQ(heard.size(), 1u);
   EXPECT_TRUE(requests.empty());
 }
 
@@ -438,7 +447,7 @@ TEST_F(RocketClientChannelTest, MovesToAnotherEventBaseAndOutlivesIt) {
   answer = [&](StreamId id) { server.answer(id, reply(), "data"); };
   // Another thread might begin to run the loop: the call waits for that.
   callOnLoop();
-  EXPECT_TRUE(channel->isDetachable());
+  EXPECT_FALSE(channel->isDetachable());
   hearing(1);
   ASSERT_TRUE(channel->isDetachable());
   channel->detachEventBase();
@@ -458,6 +467,11 @@ TEST_F(RocketClientChannelTest, MovesToAnotherEventBaseAndOutlivesIt) {
       base.runLoopOnce(EVLOOP_NONBLOCK);
     }
     EXPECT_EQ(hearing(1)[0], "reply data");
+    // Runs as the base ends. A caller who waits would hold up what the base still has to run.
+    other.runInLoopThread([&] {
+      callOnLoop();
+      EXPECT_EQ(std::exchange(heard, {}).size(), 1u);
+    });
   }
   EXPECT_EQ(channel->getEventBase(), nullptr);
   EXPECT_FALSE(channel->good());

@@ -116,6 +116,8 @@ class RocketClient : public virtual tavrin::DelayedDestruction, private tavrin::
   void setDetachableNotice(tavrin::Function<void()> notice) {
     onDetachable_ = notice ? std::make_shared<tavrin::Function<void()>>(std::move(notice)) : nullptr;
   }
+  // What is to follow when nothing is under way: that notice, or the end that the server asked for.
+  void checkIdle();
   // Called once, when the connection is torn down.
   void setTeardownNotice(tavrin::Function<void()> notice) { closeCallback_ = std::move(notice); }
   // Any thread. Each interaction ends with terminateInteraction(), or forgetInteraction() if no request ever named it.
@@ -184,7 +186,6 @@ class RocketClient : public virtual tavrin::DelayedDestruction, private tavrin::
   void close(transport::TTransportException::Type type, std::string message);
   void closeForFrameType(FrameType type);
   void tearDown();
-  void checkIdle();
   void tellDetachable();
   void followEventBase();
   void unfollowEventBase();
