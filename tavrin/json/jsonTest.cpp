@@ -193,9 +193,9 @@ TEST(JsonWrite, Values) {
       {Object{{"b", 1}, {"a", 2}}, R"({"b":1,"a":2})",
        with(&SerializeOptions::keyOrder, [](const dynamic& a, const dynamic& b) { return b < a; })},
       {int64_t{1} << 53, "9007199254740992", with(&SerializeOptions::jsSafeIntegers)},
-      // Without the point, what no integer holds couldn't be read again.
-      {Array{0x1p63, -1e20, 1e21, -0x1p63},
-       "[9223372036854776000.0,-100000000000000000000.0,1E21,-9223372036854776000.0]"},
+      // Without the point, these couldn't be read as doubles again.
+      {Array{1714703841216178000.0, 0x1p63, -1e20, 1e21, -0x1p63},
+       "[1714703841216178000.0,9223372036854776000.0,-100000000000000000000.0,1E21,-9223372036854776000.0]"},
       // No digits asked for: the shortest text, not none.
       {Object{{"a", 0.25}}, R"({"a":0.25})", with(&SerializeOptions::doubleMode, 3)},
   };

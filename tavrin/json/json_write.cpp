@@ -99,8 +99,8 @@ void ValueWriter::writeDouble(double value, const WritePath* path) {
   }
   const size_t begin = out_.size();
   appendDouble(value, &out_, options_.doubleMode, options_.doubleDigits, options_.doubleFlags);
-  // Readers would take it for an integer that doesn't fit.
-  if (std::abs(value) >= 0x1p63 && out_.find_first_not_of("-0123456789", begin) == std::string::npos) out_ += ".0";
+  // Readers would take it for an integer, which may not fit or be no double's exact value.
+  if (std::abs(value) >= 0x1p53 && out_.find_first_not_of("-0123456789", begin) == std::string::npos) out_ += ".0";
 }
 
 template <typename Items, typename WriteItem>
