@@ -36,7 +36,7 @@ AsyncLogWriter::AsyncLogWriter() {
       this,
       [this] {
         // Without the thread nobody needs the lock, which a thread of the parent may have held.
-        if (process_ != ::getpid()) return true;
+        if (!threadIsInThisProcess()) return true;
         forkLock_ = std::unique_lock(mutex_);
         stopThread(forkLock_);
         return true;
@@ -72,7 +72,7 @@ size_t AsyncLogWriter::bufferLimit() const {
 }
 
 void AsyncLogWriter::write(std::string&& text, uint32_t flags) {
-  if (process_ != cachedProcessId()) return writeWithoutThread(std::move(text));
+  if (!threadIsInThisProcess()) return writeWithoutThread(std::move(text));
   std::lock_guard lock(mutex_);
   if (bufferedBytes_ >= bufferLimit_ && !(flags & kNeverDiscard)) {
     ++discarded_;
@@ -97,7 +97,7 @@ void AsyncLogWriter::writeWithoutThread(std::string&& text) {
 }
 
 void AsyncLogWriter::flush() {
-  if (onWriterThread || process_ != ::getpid()) return;
+  if (onWriterThread || !threadIsInThisProcess()) return;
   std::unique_lock lock(mutex_);
   // At the first swap the messages are taken; at the second they were written. Empty ones make it come.
   for (uint64_t written = swaps_ + 2; swaps_ < written && !destroying_; progress_.wait(lock)) {
@@ -107,7 +107,7 @@ void AsyncLogWriter::flush() {
 }
 
 void AsyncLogWriter::cleanup() {
-  if (process_ != ::getpid()) std::construct_at(&mutex_);  // a thread of the parent may have held it
+  if (!threadIsInThisProcess()) std::construct_at(&mutex_);  // a thread of the parent may have held it
   std::unique_lock lock(mutex_);
   destroying_ = true;
   stopThread(lock);
@@ -121,7 +121,7 @@ void AsyncLogWriter::cleanup() {
 // A fork and the writer's end may both want this: one joins the thread, and neither goes on while it writes. The lock
 // is free meanwhile.
 void AsyncLogWriter::stopThread(std::unique_lock<std::mutex>& lock) {
-  if (process_ != ::getpid()) {
+  if (!threadIsInThisProcess()) {
     forgetParent();  // AtFork didn't see the fork
     return;
   }
@@ -147,6 +147,8 @@ void AsyncLogWriter::forgetParent() {
   std::construct_at(&progress_);
 }
 
+bool AsyncLogWriter::threadIsInThisProcess() const { return process_ == cachedProcessId(); }
+
 void AsyncLogWriter::startThread() {
   stopping_ = false;
   running_ = true;
@@ -157,7 +159,7 @@ void AsyncLogWriter::startThread() {
 void AsyncLogWriter::restartAfterFork() {
   auto lock = std::move(forkLock_);
   // Where there was none, other threads may be writing without it.
-  if (process_ == ::getpid() && !destroying_) startThread();
+  if (threadIsInThisProcess() && !destroying_) startThread();
 }
 
 void AsyncLogWriter::writerLoop() {

@@ -51,6 +51,8 @@ class AsyncLogWriter : public LogWriter {
   virtual void writeBatch(std::vector<std::string>& batch, size_t discarded) = 0;
 
  private:
+  // Not in a fork's child that AtFork didn't see.
+  bool threadIsInThisProcess() const;
   void startThread();
   void stopThread(std::unique_lock<std::mutex>& lock);
   void forgetParent();  // in a fork's child
