@@ -329,7 +329,7 @@ ClientChannel::SaturationStatus RocketClientChannel::getSaturationStatus() {
 }
 
 bool RocketClientChannel::isDetachable() {
-  return !getEventBase() || (waiting_->size() == 0 && (!getTransport() || isConnectionDetachable()));
+  return !getEventBase() || (waiting_->size() == 0 && isConnectionDetachable());
 }
 
 void RocketClientChannel::setOnDetachable(tavrin::Function<void()> callback) {
@@ -344,10 +344,14 @@ void RocketClientChannel::setTimeout(uint32_t milliseconds) {
 }
 
 void RocketClientChannel::closeNow() {
-  DestroyGuard guard(this);
+  // No guard: once the event base is gone, several threads may close at once.
+  auto waiting = waiting_;
   RocketClient::closeNow(TTransportException(TTransportException::INTERRUPTED, "Client shutdown."));
-  // Calls among these find a closed channel.
-  for (auto& [number, function] : waiting_->takeAll()) function();
+  // Calls among these find a closed channel, which they hold.
+  for (auto& [number, function] : waiting->takeAll()) {
+    function();
+    checkIdle();
+  }
 }
 
 }  // namespace sorvel

@@ -383,15 +383,12 @@ TEST_F(RocketClientChannelTest, WhatCannotBeSentFailsAtOnce) {
   EXPECT_TRUE(channel->good());
 
   call();
-  callOnLoop();
-  EXPECT_EQ(channel->getSaturationStatus().inFlight, 2u);
   channel->closeNow();
   channel->closeNow();
   EXPECT_EQ(closed.count, 1);
   EXPECT_FALSE(channel->good());
   EXPECT_EQ(channel->getTransport(), nullptr);
-  EXPECT_THAT(std::exchange(heard, {}),
-              testing::ElementsAre(testing::EndsWith("Client shutdown."), testing::EndsWith("Client shutdown.")));
+  EXPECT_THAT(std::exchange(heard, {}), testing::ElementsAre(testing::EndsWith("Client shutdown.")));
   for (Kind kind : kKinds) {
     send(kind);
     ASSERT_EQ(heard.size(), 1u);
@@ -399,13 +396,24 @@ TEST_F(RocketClientChannelTest, WhatCannotBeSentFailsAtOnce) {
         hearing(1)[0].ends_with("transport error 1: Connection not open: "
                                 "sorvel::transport::TTransportException: Client shutdown."));
   }
-  bool detachable = false;
-  channel->setOnDetachable([&] { detachable = true; });
+  EXPECT_TRUE(requests.empty());
+}
+
+TEST_F(RocketClientChannelTest, CallsThatWaitForTheLoopAreUnderWay) {
+  int detachable = 0;
+  channel->setOnDetachable([&] { ++detachable; });
+  InteractionId open = channel->createInteraction(ViewOrOwnedString(std::string("open")));
+  callOnLoop();
+  EXPECT_EQ(channel->getSaturationStatus().inFlight, 1u);
+  channel->closeNow();
+  EXPECT_THAT(std::exchange(heard, {}), testing::ElementsAre(testing::EndsWith("Client shutdown.")));
+  runUntil([&] { return detachable == 1; });
+
   callOnLoop();
   EXPECT_FALSE(channel->isDetachable());
-  runUntil([&] { return detachable; });
+  runUntil([&] { return detachable == 2; });
   EXPECT_EQ(heard.size(), 1u);
-  EXPECT_TRUE(requests.empty());
+  channel->terminateInteraction(std::move(open));
 }
 
 TEST_F(RocketClientChannelTest, TheFirstRequestOfAnInteractionCreatesIt) {

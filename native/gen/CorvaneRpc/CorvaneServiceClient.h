@@ -36,9 +36,9 @@ class Client;
 //   recvHeartbeat()        reads the result out of what a callback received
 // All but the last throw when the request can't be written; nothing is sent then.
 //
-// While nobody runs the channel's event base, a call waits for somebody who does, for closeNow() or for the base's end;
-// also one made after closeNow(). Until it has ended, what its callback refers to must live, and the channel must stay
-// on that base.
+// While nobody runs the channel's event base, a call waits for somebody who does, for the base's end, or for a
+// closeNow() that follows. Until it has ended, what its callback refers to must live, and the channel must stay on that
+// base.
 template <>
 class Client<CorvaneRpc::CorvaneService> : public GeneratedAsyncClient {
  public:

@@ -56,6 +56,7 @@ class AtomicNotificationQueue {
     bool more;
     do {
       if (!taken_) takePushed();
+      if (!taken_) break;  // a task ran the others
       std::unique_ptr<Task> task = popTaken();
       const bool isNewest = task.get() == newest;
       more = run(*task) && !isNewest && --left != 0;

@@ -479,6 +479,16 @@ TEST(EventBase, DestructionRunsWhatIsLeft) {
   EXPECT_EQ(dropped.use_count(), 1);
 }
 
+TEST(EventBase, WhatIsLeftMayDriveTheLoop) {
+  int ran = 0;
+  {
+    EventBase base;
+    base.runInLoopThread([&] { base.runLoopOnce(EVLOOP_NONBLOCK); });
+    base.runInLoopThread([&] { ++ran; });
+  }
+  EXPECT_EQ(ran, 1);
+}
+
 // A function that holds the base, and what it leaves behind, are no less part of what is left.
 TEST(EventBase, DestructionRunsWhatKeepAlivesLeaveBehind) {
   std::string trace;

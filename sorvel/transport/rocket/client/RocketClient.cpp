@@ -273,8 +273,8 @@ void RocketClient::tearDown() {
 }
 
 bool RocketClient::isConnectionDetachable() const {
-  return evb_ && !writeLoopCallback_.isQueued() && requests_ == 0 && streams_.empty() && interactions_ == 0 &&
-         (!socket_ || socket_->isDetachable());
+  return evb_ && (!socket_ || (!writeLoopCallback_.isQueued() && requests_ == 0 && streams_.empty() &&
+                               interactions_ == 0 && socket_->isDetachable()));
 }
 
 void RocketClient::checkIdle() {

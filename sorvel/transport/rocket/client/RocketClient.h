@@ -110,7 +110,7 @@ class RocketClient : public virtual tavrin::DelayedDestruction, private tavrin::
   bool encodesMetadataUsingBinary() const { return encodeMetadataUsingBinary_; }
   bool serverSupportsZstd() const { return serverZstdSupported_; }
   bool hasCustomCompressor() const { return customCompressor_ != nullptr; }
-  // Nothing is under way, so the connection may change its event base.
+  // Nothing is under way, or the connection is torn down: it may change its event base.
   bool isConnectionDetachable() const;
   // Called from the loop when the connection has become detachable.
   void setDetachableNotice(tavrin::Function<void()> notice) {
