@@ -18,7 +18,7 @@ function readOptions() {
   const type = 'string';
   try {
     const { values } = parseArgs({ options: { adb: { type }, service: { type }, serial: { type }, seconds: { type } } });
-    if (Number.isNaN(Number(values.seconds ?? 0))) throw new Error('not a number');
+    if (!(Number(values.seconds ?? 1) > 0)) throw new Error();
     return values;
   } catch {
     console.error(use);
@@ -149,5 +149,8 @@ function end() {
 // The signal may have cut a picture short: no colour, and the cursor, come back.
 if (terminal) process.on('exit', () => process.stdout.write('\x1b[0m\x1b[?25h\n'));
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, end); // SIGHUP: the terminal is closed
-process.stdout.on('error', end); // nobody reads any more
+process.stdout.on('error', (error) => {
+  if (error.code !== 'EPIPE') throw error;
+  end(); // nobody reads any more
+});
 if (options.seconds) timers.push(setTimeout(end, Number(options.seconds) * 1000));

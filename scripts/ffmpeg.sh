@@ -11,12 +11,12 @@ work=$(mktemp -d "$target.XXXXXX")
 trap 'rm -r "$work"' EXIT
 mkdir -p "$work"/{sources,lists/partial}
 for file in /etc/apt/sources.list /etc/apt/sources.list.d/*; do
-  [ -f "$file" ] && sed 's/^deb /deb-src /; s/^Types:.*/Types: deb-src/' "$file" >"$work/sources/${file##*/}"
+  [ -f "$file" ] && sed 's/^deb\s/deb-src /; s/^Types:.*/Types: deb-src/' "$file" >"$work/sources/${file##*/}"
 done
 cd "$work"
 apt=(apt-get -q -o APT::Sandbox::User=root # whose folder this is
      -o Dir::Etc::SourceList=/dev/null -o Dir::Etc::SourceParts="$work/sources" -o Dir::State::Lists="$work/lists")
-"${apt[@]}" update
+"${apt[@]}" update || true # other repositories than Debian's may have no sources
 # The version that is installed: a newer suite's may lack what is used here.
 "${apt[@]}" source --download-only "ffmpeg=$(dpkg-query -W -f '${source:Version}' ffmpeg)" ||
   "${apt[@]}" source --download-only ffmpeg

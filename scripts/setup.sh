@@ -7,7 +7,7 @@ packages=(
   g++ cmake ninja-build ccache pkg-config
   libevent-dev libgflags-dev libfmt-dev libdouble-conversion-dev libfast-float-dev
   libboost1.74-dev libboost-context1.74-dev zlib1g-dev libzstd-dev libssl-dev libxxhash-dev
-  libx264-dev nasm xz-utils # for FFmpeg
+  libx264-dev make nasm xz-utils # for FFmpeg
   libprotozero-dev
   libgtest-dev libgmock-dev libbenchmark-dev
   ffmpeg protobuf-compiler libprotobuf-dev # tests and benchmarks only

@@ -25,8 +25,8 @@ namespace tavrin::fibers {
 // other work meanwhile. The loop's timers and functions have their turn when no fiber is ready: fibers that keep waking
 // each other hold them up. Everything but add() belongs to the driver's loop thread; so does the destruction, which
 // doesn't wait: tasks that haven't ended by then never do, and what they hold is lost. None may be waiting for a remote
-// call or a future then, which would write into the stack that is gone when it completes. Neither the manager's tasks
-// nor what they hold may destroy it.
+// call or a future then, which would write into the stack that is gone when it completes. Nothing that the manager
+// calls or lets go of may destroy it.
 class FiberManager : public Executor {
  public:
   struct Options {

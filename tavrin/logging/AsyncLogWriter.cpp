@@ -4,7 +4,7 @@
 #include <memory>
 #include <utility>
 
-#include <unistd.h>
+#include <pthread.h>
 
 #include "tavrin/ScopeGuard.h"
 #include "tavrin/detail/AtFork.h"
@@ -45,7 +45,7 @@ AsyncLogWriter::AsyncLogWriter() {
       [this] {
         if (!forkLock_) std::construct_at(&mutex_);
         forgetParent();
-        process_ = ::getpid();
+        process_ = cachedProcessId();
         restartAfterFork();
       });
 }
@@ -152,7 +152,7 @@ bool AsyncLogWriter::threadIsInThisProcess() const { return process_ == cachedPr
 void AsyncLogWriter::startThread() {
   stopping_ = false;
   running_ = true;
-  process_ = ::getpid();
+  process_ = cachedProcessId();
   thread_ = std::thread([this] { writerLoop(); });
 }
 

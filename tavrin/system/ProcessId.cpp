@@ -21,12 +21,10 @@ std::atomic<pid_t>* makeCache() noexcept {
   return static_cast<std::atomic<pid_t>*>(page);
 }
 
-// Made at load: a fork's child would wait for ever for a thread of its parent that had just begun to make it.
-std::atomic<pid_t>* const cache = makeCache();
-
 }  // namespace
 
 pid_t cachedProcessId() noexcept {
+  static std::atomic<pid_t>* const cache = makeCache();
   if (!cache) return portability::getpid();
   pid_t id = cache->load(std::memory_order_relaxed);
   if (id == 0) [[unlikely]] {
@@ -35,5 +33,10 @@ pid_t cachedProcessId() noexcept {
   }
   return id;
 }
+
+namespace {
+// The cache is made at load: a fork's child would wait for ever for a thread of its parent that had just begun to.
+const pid_t idAtLoad = cachedProcessId();
+}  // namespace
 
 }  // namespace tavrin

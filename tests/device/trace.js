@@ -56,10 +56,14 @@ function valuesOf(message, field) {
 // keep what they recorded to themselves, unless it says otherwise. Bytes that don't name these programs' events will do.
 function showsCounters(config) {
   if (!config.includes('track_event')) return true;
-  const sources = valuesOf(config, 2).flatMap((source) => valuesOf(source, 1));
-  const events = sources.filter((source) => String(valuesOf(source, 1)) === 'track_event');
-  const wholeTimes = events.flatMap((source) => valuesOf(source, 113)).some((options) => Number(valuesOf(options, 5)));
-  return wholeTimes && valuesOf(config, 13).some(Number);
+  try {
+    const sources = valuesOf(config, 2).flatMap((source) => valuesOf(source, 1));
+    const events = sources.filter((source) => String(valuesOf(source, 1)) === 'track_event');
+    const options = events.flatMap((source) => valuesOf(source, 113));
+    return options.some((option) => Number(valuesOf(option, 5))) && valuesOf(config, 13).some(Number);
+  } catch {
+    return false;
+  }
 }
 
 module.exports = { descriptors, samples, showsCounters };

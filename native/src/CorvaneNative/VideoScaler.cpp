@@ -42,10 +42,13 @@ bool VideoScaler::prepare(const AVFrame& picture, int width, int height) {
     context_.reset();
     return false;
   }
+  int *matrix, *outputMatrix, range, outputRange, brightness, contrast, saturation;
+  sws_getColorspaceDetails(context_.get(), &matrix, &range, &outputMatrix, &outputRange, &brightness, &contrast,
+                           &saturation);
   // Devices that name no colour matrix, or RGB's, mean the scaler's default, BT.601.
-  const int* matrix = sws_getCoefficients(picture.colorspace == AVCOL_SPC_RGB ? SWS_CS_DEFAULT : picture.colorspace);
-  sws_setColorspaceDetails(context_.get(), matrix, fullRange || picture.color_range == AVCOL_RANGE_JPEG, matrix, 1, 0,
-                           1 << 16, 1 << 16);
+  sws_setColorspaceDetails(
+      context_.get(), sws_getCoefficients(picture.colorspace == AVCOL_SPC_RGB ? SWS_CS_DEFAULT : picture.colorspace),
+      range, outputMatrix, outputRange, brightness, contrast, saturation);
   sourceWidth_ = picture.width;
   sourceHeight_ = picture.height;
   sourceFormat_ = picture.format;
