@@ -41,7 +41,7 @@ if (missing.length === 3) {
   process.exit(2);
 }
 
-// What the device is asked to record: the counters that its programs write, each with its whole time, ten times a second.
+// What the device is asked to record: the counters that its programs write, with whole times, ten times a second.
 // buffers { size_kb: 4096 } flush_period_ms: 100
 // data_sources { config { name: "track_event" track_event_config { disable_incremental_timestamps: true } } }
 const traceConfig = Buffer.from('0a0308802012140a120a0b747261636b5f6576656e748a070228016864', 'hex');
@@ -150,7 +150,7 @@ function end() {
 if (terminal) process.on('exit', () => process.stdout.write('\x1b[0m\x1b[?25h\n'));
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, end); // SIGHUP: the terminal is closed
 process.stdout.on('error', (error) => {
-  if (error.code !== 'EPIPE') throw error;
-  end(); // nobody reads any more
+  if (!['EPIPE', 'EIO'].includes(error.code)) throw error;
+  end(); // nobody reads any more, or the terminal is closed
 });
 if (options.seconds) timers.push(setTimeout(end, Number(options.seconds) * 1000));

@@ -16,8 +16,8 @@ namespace sorvel {
 
 // The channel behind a generated client: one rocket connection over one transport. Loop thread only.
 // Calls that are under way, and streams that have no first response yet, keep a released channel alive until they end.
-// closeNow() ends them at once, and those that still wait for the loop; but when a call's callback closes the channel
-// because that call failed, others that fail with it may end later. A closed channel never opens again.
+// closeNow() ends them at once, and those that still wait for the loop; called by a failing call's callback, it may
+// leave others that fail with it to end later. A closed channel never opens again.
 class RocketClientChannel final : public ClientChannel, private rocket::RocketClient {
  public:
   using Ptr = std::unique_ptr<RocketClientChannel, Destructor>;

@@ -247,8 +247,8 @@ bool RocketClient::sendHeadersPush(StreamId streamId, HeadersPayload&& headers) 
 }
 
 void RocketClient::terminateInteraction(int64_t id) {
-  // Until a request left, the server knows of no interaction.
-  if (setupFrame_) return forgetInteraction();
+  // Until a request left, the server knows of no interaction. A closed client may be told by several threads.
+  if (setupFrame_ || state_ == ConnectionState::CLOSED) return forgetInteraction();
   // The interaction's count goes over to the frame.
   Hold hold(*this, requests_);
   --interactions_;
